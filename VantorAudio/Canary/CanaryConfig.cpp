@@ -9,8 +9,8 @@
 
 namespace vantor {
 
-std::optional<CanaryLanguage> canaryLanguage(std::string_view rawValue) {
-    const auto found = std::ranges::find(canaryLanguages, rawValue, &CanaryLanguageInfo::rawValue);
+std::optional<CanaryLanguage> canaryLanguage(std::string_view code) {
+    const auto found = std::ranges::find(canaryLanguages, code, &CanaryLanguageInfo::rawValue);
     return found == canaryLanguages.end() ? std::nullopt
                                           : std::optional(CanaryLanguage(found - canaryLanguages.begin()));
 }

@@ -39,7 +39,7 @@ enum class CanaryLanguage {
 };
 
 struct CanaryLanguageInfo {
-    std::string_view rawValue; ///< code of ISO 639-1
+    std::string_view rawValue; ///< the language code, such as "de"
     std::int32_t tokenId;      ///< the language's token in a prompt
 };
 /// All languages, in the order of CanaryLanguage.
@@ -53,7 +53,7 @@ constexpr const CanaryLanguageInfo& languageInfo(CanaryLanguage language) {
     return canaryLanguages[std::size_t(language)];
 }
 /// Returns the language with that code, if there is one.
-std::optional<CanaryLanguage> canaryLanguage(std::string_view rawValue);
+std::optional<CanaryLanguage> canaryLanguage(std::string_view code);
 
 /// Constants of the Canary networks. A prompt is a list of tokens that tells the decoder what to do: which
 /// language is spoken, and in which language to write.
@@ -63,26 +63,25 @@ constexpr int sampleRate = 16000;
 constexpr std::int64_t maxSamples = 240'000; ///< length of one window: 15 s
 constexpr double chunkOverlapSeconds = 3;
 constexpr std::int64_t chunkOverlapSamples = 48'000;
-/// The sizes of the networks' arrays for one window: the number of values in a frame, and the number of
-/// frames.
-constexpr std::int64_t melDim = 128, melFrames = 1501;
+constexpr std::int64_t melDim = 128, melFrames = 1501; ///< the input: values per frame, frames per window
+/// The size of the encoder's output: values per frame, and frames per window.
 constexpr std::int64_t encoderHidden = 1024, encoderFrames = 188;
 constexpr std::int64_t maxDecoderSteps = 128; ///< default token limit of a window, including the prompt's
-/// The size of the vocabulary, and its tokens for the end of the text, for padding and for the beginning.
-constexpr int vocabSize = 16384, eosId = 3, padId = 2, bosId = 4;
+constexpr int vocabSize = 16384;
+constexpr int eosId = 3, padId = 2, bosId = 4; ///< tokens for the text's end, for padding, for its beginning
 /// The positions of the spoken and of the written language in a prompt.
 constexpr std::size_t promptSourceLangIndex = 4, promptTargetLangIndex = 5;
 
 using Prompt = std::vector<std::int32_t>;
-/// Returns the prompt to write speech in the language `source` as text in `target`, with or without
-/// punctuation and capitals (`pnc`). Throws ASRError `processingFailed` for translations without English.
+/// Returns the prompt to write speech in the language `source` as text in `target`. `pnc` asks for
+/// punctuation and capitals. Throws ASRError `processingFailed` for translations neither from nor to English.
 Prompt makePrompt(CanaryLanguage source, CanaryLanguage target, bool pnc);
 /// The prompt to transcribe English speech, with punctuation and capitals.
 inline const Prompt promptEnTranscribePnc =
     makePrompt(CanaryLanguage::english, CanaryLanguage::english, true);
 
-/// Returns settings to cut a recording at pauses of `minSilence` seconds or more. Throws VadError for less
-/// than 0.
+/// Returns settings to cut a recording only at pauses. `minSilence` is VadSegmentationConfig's
+/// `minSilenceDuration`. Throws VadError below 0.
 VadSegmentationConfig vadSegmentation(double minSilence);
 
 } // namespace CanaryConfig

@@ -36,10 +36,15 @@ const AppLogger& logger() {
 
 ModelFamily familyOf(CanaryPrecision precision) {
     const std::string variant = names::rawValue(precision);
-    return {"Canary", "CanaryModels",      Repo::canary1bV2, names::requiredModels(precision),
-            variant,  " (" + variant + ")"};
+    return {.name = "Canary",
+            .loggerCategory = "CanaryModels",
+            .repo = Repo::canary1bV2,
+            .requiredFiles = names::requiredModels(precision),
+            .variant = variant,
+            .detail = " (" + variant + ")"};
 }
 
+/// Logs a warning if some results were NaN, and throws if all were.
 void throwIfAllNaN(const NanCounter& nanCounter) {
     nanCounter.throwIfAllNaN("Canary projection", "tokens", logger(), ASRError::processingFailed);
 }
@@ -48,10 +53,11 @@ void throwIfAllNaN(const NanCounter& nanCounter) {
 std::int64_t capacityOf(const platform::MLModel& decoder) {
     const auto* const ids =
         platform::arrayConstraint(decoder.modelDescription().inputDescriptionsByName, "input_ids");
-    return !ids || ids->shape.empty() || ids->shape.back() < 1 ? maxDecoderSteps : ids->shape.back();
+    const bool declaresCapacity = ids && !ids->shape.empty() && ids->shape.back() >= 1;
+    return declaresCapacity ? ids->shape.back() : maxDecoderSteps;
 }
 
-/// Transposes the encoder's output, so that the values of each frame are contiguous.
+/// Transposes the encoder's output so that the values of each frame are contiguous.
 MLMultiArray frameMajor(const MLMultiArray& encoded) {
     const auto &shape = encoded.shape(), &strides = encoded.strides();
     if (shape.size() != 3 || shape[0] != 1 || shape[1] != encoderHidden || shape[2] < encoderFrames)
@@ -64,9 +70,10 @@ MLMultiArray frameMajor(const MLMultiArray& encoded) {
     return frames;
 }
 
-std::int64_t sampleAt(double seconds, std::int64_t count) {
+/// Returns the index of the sample at that time, limited to the range from 0 to `sampleCount`.
+std::int64_t sampleAt(double seconds, std::int64_t sampleCount) {
     if (!std::isfinite(seconds)) throw ASRError::processingFailed("A speech segment has no finite time");
-    return std::int64_t(std::clamp(seconds * sampleRate, 0.0, double(count)));
+    return std::int64_t(std::clamp(seconds * sampleRate, 0.0, double(sampleCount)));
 }
 
 } // namespace
@@ -82,6 +89,7 @@ bool CanaryModels::modelsExist(const platform::Path& folder, CanaryPrecision pre
 
 CanaryModels CanaryModels::load(const platform::Path& folder, CanaryPrecision precision) {
     const ModelFamily family = familyOf(precision);
+    // Compute units are only a preference: this runtime always uses the processor.
     const auto units =
         precision == CanaryPrecision::int8 ? MLComputeUnits::cpuOnly : MLComputeUnits::cpuAndNeuralEngine;
     CanaryModels models{family.loadModel(folder, names::preprocessorFile, MLComputeUnits::cpuOnly),
@@ -108,7 +116,7 @@ CanaryManager::CanaryManager(CanaryModels models, Prompt prompt)
 std::string CanaryManager::transcribe(std::span<const float> audio) const {
     const bool translates = prompt_.size() > promptTargetLangIndex &&
                             prompt_[promptSourceLangIndex] != prompt_[promptTargetLangIndex];
-    if (translates && std::ssize(audio) > maxSamples)
+    if (translates && std::ssize(audio) > maxSamples) // the message recommends the overload with a VadManager
         logger().warning(fmt::format("Translating {} samples (> 15 s) via overlap chunking; seam merges are "
                                      "unreliable for translation output. Use transcribe(audio:vad:) to split "
                                      "at pauses.",
@@ -159,16 +167,15 @@ std::string CanaryManager::transcribe(const platform::Path& file, const VadManag
 
 CanaryManager::Tokens CanaryManager::transcribeOverlapping(std::span<const float> audio,
                                                            NanCounter& nanCounter) const {
-    const std::int64_t count = std::ssize(audio);
+    const std::int64_t sampleCount = std::ssize(audio);
+    constexpr std::size_t windowTokens = 32; // where to look for the overlap; 3 s of speech have fewer tokens
+    constexpr int minMatch = 4;              // fewer common tokens in a row may be a coincidence
     Tokens tokens;
     for (std::int64_t start = 0;; start += maxSamples - chunkOverlapSamples) {
-        const std::int64_t length = std::min(maxSamples, count - start);
-        // The overlap of 3 s is looked for within 32 tokens of each window. Fewer than 4 common tokens in a
-        // row may be a coincidence.
-        tokens = mergeTokenStreams(
-            tokens, transcribeWindow(audio.subspan(std::size_t(start), std::size_t(length)), nanCounter), 32,
-            4);
-        if (start + length == count) return tokens;
+        const std::int64_t length = std::min(maxSamples, sampleCount - start);
+        const auto window = audio.subspan(std::size_t(start), std::size_t(length));
+        tokens = mergeTokenStreams(tokens, transcribeWindow(window, nanCounter), windowTokens, minMatch);
+        if (start + length == sampleCount) return tokens;
     }
 }
 
@@ -222,7 +229,8 @@ CanaryManager::Tokens CanaryManager::greedyDecode(const MLMultiArray& embeddings
         const std::vector<float> scores =
             SpeechFrames::predict(models_.projection, {{"hidden", hidden}}, "logits", "Canary projection")
                 .toFloats();
-        if (!nanCounter.add(scores)) break;
+        const bool isValid = nanCounter.add(scores);
+        if (!isValid) break;
         const int token = int(platform::indexOfGreatest(scores));
         if (token == eosId) break;
         tokens.push_back(token);
@@ -243,9 +251,9 @@ std::vector<int> CanaryManager::mergeTokenStreams(const std::vector<int>& prefix
                head = std::span(suffix).first(std::min(windowTokens, suffix.size()));
     const auto run =
         SequenceMatcher::findLongestRun(tail, head, minMatch, SequenceMatcher::TieBreak::earliest);
+    const int overlapEnd = run ? run->rightStartIndex + run->length : 0; // in `suffix`
     std::vector<int> merged = prefix;
-    merged.insert(merged.end(), suffix.begin() + (run ? run->rightStartIndex + run->length : 0),
-                  suffix.end());
+    merged.insert(merged.end(), suffix.begin() + overlapEnd, suffix.end());
     return merged;
 }
 

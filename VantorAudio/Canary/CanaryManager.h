@@ -26,7 +26,7 @@ struct CanaryModels {
     static platform::Path download(CanaryPrecision precision, bool force = false,
                                    const ProgressHandler& progressHandler = {});
     static bool modelsExist(const platform::Path& folder, CanaryPrecision precision);
-    /// Throws ASRError `processingFailed` if a model is missing, MLModelError, and the errors of Tokenizer.
+    /// Throws what MLModel and Tokenizer throw, and ASRError `processingFailed` if a model is missing.
     static CanaryModels load(const platform::Path& folder, CanaryPrecision precision);
     static CanaryModels downloadAndLoad(CanaryPrecision precision,
                                         const ProgressHandler& progressHandler = {});
@@ -35,7 +35,8 @@ struct CanaryModels {
 /// Transcribes speech in 25 languages, or translates it from or to English. Sound is 16 kHz mono.
 ///
 ///     const auto recognizer = CanaryManager::load(CanaryPrecision::int8, CanaryLanguage::german);
-///     recognizer.transcribe(samples, VadManager(), CanaryConfig::vadSegmentation(0.5));
+///     const auto cutAtHalfSecondPauses = CanaryConfig::vadSegmentation(0.5);
+///     recognizer.transcribe(samples, VadManager(), cutAtHalfSecondPauses);
 ///
 /// The networks process 15 s at a time. With a VadManager, longer sound is usually cut at pauses. Without
 /// one, it is cut into overlapping windows, which doesn't suit translations.
@@ -45,6 +46,7 @@ class CanaryManager {
 public:
     /// Throws for an empty prompt.
     CanaryManager(CanaryModels models, CanaryConfig::Prompt prompt);
+    /// Writes speech in the language `source` as text in `target`, with punctuation and capitals if `pnc`.
     CanaryManager(CanaryModels models, CanaryLanguage source, CanaryLanguage target, bool pnc = true)
         : CanaryManager(std::move(models), CanaryConfig::makePrompt(source, target, pnc)) {}
     /// Downloads the models if necessary. Also throws like CanaryModels.
@@ -55,7 +57,8 @@ public:
     /// Loads a recogniser that transcribes without translating.
     static CanaryManager load(CanaryPrecision precision, CanaryLanguage language = CanaryLanguage::english,
                               const ProgressHandler& progressHandler = {}) {
-        return load(precision, language, language, true, progressHandler);
+        constexpr bool pnc = true;
+        return load(precision, language, language, pnc, progressHandler);
     }
 
     std::string transcribe(std::span<const float> audio) const;
@@ -70,11 +73,11 @@ public:
     std::string transcribe(const platform::Path& file, const VadManager& vad,
                            const VadSegmentationConfig& segmentation) const;
 
-    /// Joins the tokens of two overlapping windows.
+    /// Joins the tokens of two overlapping windows: returns all of `prefix`, then what `suffix` adds.
     ///
-    /// To find the overlap, looks for the longest run of tokens that is in both the last `windowTokens` of
-    /// `prefix` and the first `windowTokens` of `suffix`. Appends what follows it in `suffix`. If no run has
-    /// at least `minMatch` tokens, appends all of `suffix`.
+    /// The overlap is the longest run of tokens that is in both the last `windowTokens` of `prefix` and the
+    /// first `windowTokens` of `suffix`. Only what follows this run in `suffix` is appended, or all of
+    /// `suffix` if no run has at least `minMatch` tokens.
     static std::vector<int> mergeTokenStreams(const std::vector<int>& prefix, const std::vector<int>& suffix,
                                               std::size_t windowTokens, int minMatch);
 

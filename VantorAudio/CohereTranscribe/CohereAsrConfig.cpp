@@ -4,8 +4,8 @@
 
 namespace vantor {
 
-std::optional<CohereAsrConfig::Language> CohereAsrConfig::language(std::string_view rawValue) {
-    const auto found = std::ranges::find(languages, rawValue, &LanguageInfo::rawValue);
+std::optional<CohereAsrConfig::Language> CohereAsrConfig::language(std::string_view code) {
+    const auto found = std::ranges::find(languages, code, &LanguageInfo::rawValue);
     return found == languages.end() ? std::nullopt : std::optional(Language(found - languages.begin()));
 }
 

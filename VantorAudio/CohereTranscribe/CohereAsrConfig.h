@@ -22,7 +22,7 @@ constexpr std::int64_t maxSamples = 560'000, chunkHopSamples = 480'000;
 constexpr int vocabSize = 16384;
 constexpr std::int64_t numEncoderLayers = 48, encoderHiddenSize = 1280;
 constexpr std::int64_t numDecoderLayers = 8, decoderHiddenSize = 1024, numDecoderHeads = 8, headDim = 128;
-constexpr std::int64_t maxSeqLen = 108; ///< the usual number of tokens; each decoder declares its own
+constexpr std::int64_t maxSeqLen = 108; ///< usual limit of tokens in a window; each decoder declares its own
 constexpr std::int64_t numMelBins = 128;
 
 /// The settings of the mel spectrogram that the networks were trained with.
@@ -32,11 +32,14 @@ constexpr float fMin = 0, fMax = 8000, preemphasis = 0.97f;
 } // namespace MelSpec
 
 namespace SpecialTokens {
-/// Tokens that stand for no text, such as the text's end (`eosToken`).
+/// The first tokens of the vocabulary stand for no text. The "eos" token marks the end of a text.
 constexpr int unkToken = 0, noSpeechToken = 1, padToken = 2, eosToken = 3, startToken = 4;
-/// Instructions in a prompt: no emotion, with punctuation, numbers as spoken, no times, no speakers.
-constexpr int startOfContext = 7, emoUndefined = 16, pnc = 5, noitn = 9, notimestamp = 11, nodiarize = 13;
-constexpr int wordBoundary = 13764; ///< the token "▁", with which a prompt begins
+constexpr int wordBoundary = 13764, startOfContext = 7; ///< begin every prompt; the first one is "▁"
+// Instructions in a prompt:
+constexpr int emoUndefined = 16;                ///< name no emotion
+constexpr int pnc = 5;                          ///< write punctuation and capitals
+constexpr int noitn = 9;                        ///< write numbers as they are spoken
+constexpr int notimestamp = 11, nodiarize = 13; ///< mark neither times nor speakers
 } // namespace SpecialTokens
 
 enum class Language {
@@ -56,7 +59,7 @@ enum class Language {
     korean,
 };
 struct LanguageInfo {
-    std::string_view rawValue; ///< code of ISO 639-1
+    std::string_view rawValue; ///< the language code, such as "de"
     std::string_view englishName;
     int tokenId;
 };
@@ -79,11 +82,11 @@ inline constexpr std::array<LanguageInfo, 14> languages{{
 }};
 constexpr const LanguageInfo& languageInfo(Language language) { return languages[std::size_t(language)]; }
 /// Returns the language with that code, if there is one.
-std::optional<Language> language(std::string_view rawValue);
+std::optional<Language> language(std::string_view code);
 
 using Prompt = std::array<int, 10>;
-/// Returns the tokens that tell the decoder what to do. The language's id occurs twice: for the spoken and
-/// for the written language.
+/// Returns the tokens that tell the decoder what to do; they are explained in SpecialTokens. The language's
+/// id occurs twice: for the spoken and for the written language.
 constexpr Prompt promptSequence(Language language) {
     using namespace SpecialTokens;
     const int id = languageInfo(language).tokenId;

@@ -11,8 +11,9 @@ namespace {
 
 /// Returns the smallest power of two that is at least the window's length.
 int transformLength(int windowLength) {
+    constexpr int greatest = 1 << 20; // prevents an overflow; windows longer than this are refused later
     int length = 2;
-    while (length < windowLength) length *= 2;
+    while (length < windowLength && length < greatest) length *= 2;
     return length;
 }
 
@@ -21,7 +22,7 @@ int transformLength(int windowLength) {
 CohereMelSpectrogram::CohereMelSpectrogram(const Config& config) : epsilon_(config.cmvnEpsilon) {
     settings_.sampleRate = config.sampleRate;
     settings_.nMels = config.nMels;
-    settings_.nFFT = transformLength(std::min(config.winLength, 1 << 20));
+    settings_.nFFT = transformLength(config.winLength);
     settings_.hopLength = config.hopLength;
     settings_.winLength = config.winLength;
     settings_.preemph = config.preemph;
@@ -35,7 +36,9 @@ CohereMelSpectrogram::CohereMelSpectrogram(const Config& config) : epsilon_(conf
 
 CohereMelSpectrogram::Output CohereMelSpectrogram::compute(std::span<const float> audio) const {
     const auto valid = std::size_t(validFrameCount(std::ssize(audio)));
-    Output output{platform::Matrix<float>(std::size_t(settings_.nMels), valid + 1), std::int64_t(valid)};
+    constexpr std::size_t paddingFrames = 1;
+    Output output{platform::Matrix<float>(std::size_t(settings_.nMels), valid + paddingFrames),
+                  std::int64_t(valid)};
     if (valid == 0) return output;
     const auto flat = AudioMelSpectrogram(settings_).computeFlat(audio);
     for (std::size_t band = 0; band < output.mel.rows(); ++band) {

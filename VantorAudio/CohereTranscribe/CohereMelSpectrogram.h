@@ -30,9 +30,10 @@ public:
     explicit CohereMelSpectrogram(const Config& config);
 
     struct Output {
-        platform::Matrix<float> mel; ///< rows are bands, columns are frames; `compute` adds one of zeros
-        std::int64_t validFrames = 0;
+        platform::Matrix<float> mel;  ///< rows are bands, columns are frames
+        std::int64_t validFrames = 0; ///< the frames after these are padding
     };
+    /// Returns the frames of the sound, and one frame of padding. Padding is zero.
     Output compute(std::span<const float> audio) const;
     /// Returns how many whole frames the samples fill.
     std::int64_t validFrameCount(std::int64_t samples) const {

@@ -33,17 +33,18 @@ const AppLogger& pipelineLogger() {
     return instance;
 }
 
+/// Logs a warning if some results were NaN, and throws if all were.
 void throwIfAllNaN(const NanCounter& nanCounter) {
     nanCounter.throwIfAllNaN("Cohere decoder", "tokens", pipelineLogger(), [](const std::string& message) {
         return CohereAsrError(Case::decodingFailed, message);
     });
 }
 
-/// Returns a mask that lets the decoder see only the first `open` positions. The others get a score so low
-/// that they don't count.
-MLMultiArray attentionMask(std::int64_t length, std::int64_t open, MLMultiArrayDataType type) {
+/// Returns a mask that lets the decoder see only the first positions. The others get a score so low that they
+/// don't count.
+MLMultiArray attentionMask(std::int64_t length, std::int64_t visibleCount, MLMultiArrayDataType type) {
     std::vector<float> values(std::size_t(length), -10'000);
-    std::fill_n(values.begin(), std::clamp<std::int64_t>(open, 0, length), 0.0f);
+    std::fill_n(values.begin(), std::clamp<std::int64_t>(visibleCount, 0, length), 0.0f);
     const MLMultiArray::Shape shape{1, 1, 1, length};
     MLMultiArray mask(shape, type);
     mask.copyFrom(MLMultiArray::ofFloats(shape, values));
@@ -80,9 +81,9 @@ void CoherePipeline::applyNoRepeatNgram(std::span<float> scores, std::span<const
                                         std::int64_t n) {
     if (n < 1 || n > std::ssize(history)) return;
     const auto length = std::size_t(n - 1);
-    const auto last = history.last(length);
+    const auto lastTokens = history.last(length);
     for (std::size_t start = 0; start + length < history.size(); ++start)
-        if (std::ranges::equal(history.subspan(start, length), last))
+        if (std::ranges::equal(history.subspan(start, length), lastTokens))
             ruleOut(scores, history[start + length]);
 }
 
@@ -90,8 +91,9 @@ std::string CoherePipeline::convertTokensToText(std::span<const int> ids, const 
     std::string text, bytes;
     const auto flush = [&] { text += platform::utf8::repaired(std::exchange(bytes, {})); };
     for (const int id : ids) {
+        const bool isSpecial = id <= SpecialTokens::startToken; // the tokens 0 to 4 stand for no text
         const auto found = vocabulary.find(id);
-        if (id <= SpecialTokens::startToken || found == vocabulary.end()) continue;
+        if (isSpecial || found == vocabulary.end()) continue;
         const std::string& piece = found->second;
         if (piece.empty() || piece.starts_with("<|")) continue;
         if (const auto byte = parseByteFallback(piece)) {
@@ -108,11 +110,12 @@ std::string CoherePipeline::convertTokensToText(std::span<const int> ids, const 
 
 CoherePipeline::DecodeOutput
 CoherePipeline::decodeCacheExternal(const MLMultiArray& hidden, std::int64_t validFrames,
-                                    std::int64_t stepBudget, const LoadedModels& models,
+                                    std::int64_t maxTokens, const LoadedModels& models,
                                     const Options& options, NanCounter& nanCounter) {
-    const std::int64_t slots = models.cacheLength, steps = std::min(slots, promptLength + stepBudget - 1);
+    const std::int64_t slots = models.cacheLength;
+    // Each step feeds one token to the decoder. The prompt's last step already yields the first new token.
+    const std::int64_t steps = std::min(slots, promptLength + maxTokens - 1);
     const MLMultiArrayDataType type = models.cacheDataType;
-    const bool isStatic = usesStaticSelfMask(models.decoderVariant);
     std::map<std::string, platform::MLFeatureValue> inputs{
         {"encoder_hidden_states", hidden},
         {"cross_attention_mask", attentionMask(hidden.shape()[1], validFrames, type)}};
@@ -124,27 +127,30 @@ CoherePipeline::decodeCacheExternal(const MLMultiArray& hidden, std::int64_t val
         }
 
     const Prompt prompt = promptSequence(options.language);
-    DecodeOutput output{{}, true};
+    DecodeOutput output{.hitCap = true}; // until the text's end is found
     std::vector<int> history;
     int token = prompt[0];
     for (std::int64_t step = 0; step < steps; ++step) {
         platform::checkCancellation();
         inputs.insert_or_assign("input_id", MLMultiArray::ofInts({1, 1}, {token}));
         inputs.insert_or_assign("position_id", MLMultiArray::ofInts({1, 1}, {std::int32_t(step)}));
-        inputs.insert_or_assign("attention_mask", attentionMask(isStatic ? slots : step + 1, step + 1, type));
+        const std::int64_t maskLength = usesStaticSelfMask(models.decoderVariant) ? slots : step + 1;
+        inputs.insert_or_assign("attention_mask", attentionMask(maskLength, step + 1, type));
         const auto answer = models.decoder.prediction(platform::MLDictionaryFeatureProvider(inputs));
         const auto logits = answer->multiArray("logits");
         if (!logits) throw CohereAsrError(Case::decodingFailed, "Decoder output missing 'logits'");
 
-        // The prompt's tokens are fed first, one in each step. Until the last one, the scores don't matter.
+        // The prompt's tokens are fed first. Until the last of them, the scores don't matter.
         if (step + 1 < promptLength) {
             history.push_back(token);
             token = prompt[std::size_t(step + 1)];
         } else {
             std::vector<float> scores = logits->toFloats();
-            if (!nanCounter.add(scores)) return {std::move(output.tokens), false};
+            const bool isValid = nanCounter.add(scores);
+            if (!isValid) return {.tokens = std::move(output.tokens), .hitCap = false};
+            // The penalty ignores the token just fed, which may follow itself, as in "very very". But without
+            // this token, `applyNoRepeatNgram` would miss repeated sequences.
             applyRepetitionPenalty(scores, history, options.repetitionPenalty);
-            // Without the token just fed, `applyNoRepeatNgram` would miss loops of two or more tokens.
             history.push_back(token);
             applyNoRepeatNgram(scores, history, options.noRepeatNgram);
             token = int(platform::indexOfGreatest(scores));
@@ -168,7 +174,6 @@ CoherePipeline::decodeCacheExternal(const MLMultiArray& hidden, std::int64_t val
 CoherePipeline::DecodeOutput CoherePipeline::transcribeWindow(std::span<const float> audio,
                                                               const LoadedModels& models,
                                                               const Options& options,
-                                                              TranscriptionResult& result,
                                                               NanCounter& nanCounter) const {
     const auto features = CohereMelSpectrogram::padOrTruncate(mel_.compute(audio), melFrames);
     if (features.validFrames < 1)
@@ -187,24 +192,25 @@ CoherePipeline::DecodeOutput CoherePipeline::transcribeWindow(std::span<const fl
             ->multiArray("hidden_states");
     if (!hidden || hidden->shape().size() < 2)
         throw CohereAsrError(Case::encodingFailed, "Encoder output missing 'hidden_states'");
-    const std::int64_t validFrames = std::max<std::int64_t>(
-        1, std::min(hidden->shape()[1], (features.validFrames * encoderFrames + melFrames - 1) / melFrames));
+    // The encoder's output is valid as far as its input was, rounded up to whole frames.
+    const std::int64_t roundedUp = (features.validFrames * encoderFrames + melFrames - 1) / melFrames;
+    const std::int64_t validEncoderFrames =
+        std::max<std::int64_t>(1, std::min(hidden->shape()[1], roundedUp));
 
     const double decoderStart = steadySeconds();
     // The last token needs no slot in the cache, because it isn't fed to the decoder.
-    const std::int64_t maxTokens = std::max<std::int64_t>(0, models.cacheLength - promptLength + 1),
-                       budget =
-                           std::clamp<std::int64_t>(options.maxNewTokens.value_or(maxTokens), 0, maxTokens);
-    DecodeOutput output = decodeCacheExternal(*hidden, validFrames, budget, models, options, nanCounter);
-    result.encoderSeconds += decoderStart - encoderStart;
-    result.decoderSeconds += steadySeconds() - decoderStart;
-    if (output.hitCap) {
-        ++result.cappedWindows;
+    const std::int64_t capacity = std::max<std::int64_t>(0, models.cacheLength - promptLength + 1);
+    const std::int64_t maxTokens =
+        std::clamp<std::int64_t>(options.maxNewTokens.value_or(capacity), 0, capacity);
+    DecodeOutput output =
+        decodeCacheExternal(*hidden, validEncoderFrames, maxTokens, models, options, nanCounter);
+    output.encoderSeconds = decoderStart - encoderStart;
+    output.decoderSeconds = steadySeconds() - decoderStart;
+    if (output.hitCap)
         pipelineLogger().warning(
             fmt::format("Window hit the {}-token decode cap without EOS ({}-slot cache); "
                         "trailing speech in this window was dropped.",
-                        budget, models.cacheLength));
-    }
+                        maxTokens, models.cacheLength));
     return output;
 }
 
@@ -212,13 +218,15 @@ CoherePipeline::TranscriptionResult CoherePipeline::transcribe(std::span<const f
                                                                const LoadedModels& models,
                                                                const Options& options) const {
     const double start = steadySeconds();
-    TranscriptionResult result;
     NanCounter nanCounter;
-    result.tokenIds = transcribeWindow(audio, models, options, result, nanCounter).tokens;
+    const DecodeOutput window = transcribeWindow(audio, models, options, nanCounter);
     throwIfAllNaN(nanCounter);
-    result.text = convertTokensToText(result.tokenIds, models.vocabulary);
-    result.totalSeconds = steadySeconds() - start;
-    return result;
+    return {.text = convertTokensToText(window.tokens, models.vocabulary),
+            .tokenIds = window.tokens,
+            .encoderSeconds = window.encoderSeconds,
+            .decoderSeconds = window.decoderSeconds,
+            .totalSeconds = steadySeconds() - start,
+            .cappedWindows = window.hitCap ? 1 : 0};
 }
 
 CoherePipeline::TranscriptionResult CoherePipeline::transcribeLong(std::span<const float> audio,
@@ -226,20 +234,22 @@ CoherePipeline::TranscriptionResult CoherePipeline::transcribeLong(std::span<con
                                                                    const Options& options) const {
     const double startSeconds = steadySeconds();
     const std::int64_t count = std::ssize(audio);
+    constexpr std::size_t windowTokens = 48; // where to look for the overlap; 5 s of speech have fewer tokens
+    constexpr int minMatch = 4;              // fewer common tokens in a row may be a coincidence
     TranscriptionResult result;
     NanCounter nanCounter;
     for (std::int64_t start = 0, index = 0;; start += chunkHopSamples, ++index) {
         const std::int64_t end = std::min(count, start + maxSamples);
-        const double encoderBefore = result.encoderSeconds, decoderBefore = result.decoderSeconds;
-        const DecodeOutput output = transcribeWindow(
-            audio.subspan(std::size_t(start), std::size_t(end - start)), models, options, result, nanCounter);
-        pipelineLogger().debug(fmt::format(
-            "Window {} [{}s, {}s): {} tokens, encoder {:.2f}s, decoder {:.2f}s{}", index, start / sampleRate,
-            end / sampleRate, output.tokens.size(), result.encoderSeconds - encoderBefore,
-            result.decoderSeconds - decoderBefore, output.hitCap ? ", hit cap" : ""));
-        // The overlap of 5 s is looked for within 48 tokens of each window. Fewer than 4 common tokens in a
-        // row may be a coincidence.
-        result.tokenIds = mergeTokenStreams(result.tokenIds, output.tokens, 48, 4);
+        const DecodeOutput window = transcribeWindow(
+            audio.subspan(std::size_t(start), std::size_t(end - start)), models, options, nanCounter);
+        result.encoderSeconds += window.encoderSeconds;
+        result.decoderSeconds += window.decoderSeconds;
+        result.cappedWindows += window.hitCap ? 1 : 0;
+        pipelineLogger().debug(
+            fmt::format("Window {} [{}s, {}s): {} tokens, encoder {:.2f}s, decoder {:.2f}s{}", index,
+                        start / sampleRate, end / sampleRate, window.tokens.size(), window.encoderSeconds,
+                        window.decoderSeconds, window.hitCap ? ", hit cap" : ""));
+        result.tokenIds = mergeTokenStreams(result.tokenIds, window.tokens, windowTokens, minMatch);
         if (end == count) break;
     }
     throwIfAllNaN(nanCounter);
@@ -253,19 +263,20 @@ std::vector<int> CoherePipeline::mergeTokenStreams(const std::vector<int>& prefi
                                                    int minMatch) {
     const auto tail = std::span(prefix).last(std::min(windowTokens, prefix.size())),
                head = std::span(suffix).first(std::min(windowTokens, suffix.size()));
-    std::size_t dropped = 0, skipped = 0;
+    std::vector<int> merged = prefix;
+    auto rest = suffix.begin();
     if (const auto run =
             SequenceMatcher::findLongestRun(tail, head, minMatch, SequenceMatcher::TieBreak::latest)) {
-        const std::size_t after = tail.size() - std::size_t(run->leftStartIndex + run->length),
-                          before = std::size_t(run->rightStartIndex + run->length);
-        // A run that is far from both ends isn't the overlap, but something that was said twice.
-        if (after + before <= windowTokens) {
-            dropped = after;
-            skipped = before;
+        const std::size_t droppedFromPrefix = tail.size() - std::size_t(run->leftStartIndex + run->length);
+        const auto skippedInSuffix = std::size_t(run->rightStartIndex + run->length);
+        // If joining the windows at the run would lose many tokens, the run isn't the overlap, but something
+        // that was said twice.
+        if (droppedFromPrefix + skippedInSuffix <= windowTokens) {
+            merged.resize(merged.size() - droppedFromPrefix);
+            rest += std::ptrdiff_t(skippedInSuffix);
         }
     }
-    std::vector<int> merged(prefix.begin(), prefix.end() - std::ptrdiff_t(dropped));
-    merged.insert(merged.end(), suffix.begin() + std::ptrdiff_t(skipped), suffix.end());
+    merged.insert(merged.end(), rest, suffix.end());
     return merged;
 }
 

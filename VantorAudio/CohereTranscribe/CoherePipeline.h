@@ -20,8 +20,8 @@ class NanCounter;
 /// CohereAsrError, MLModelError and CancellationError.
 class CoherePipeline {
 public:
-    /// Versions of the decoder. To remember earlier tokens, a decoder has a KV cache: arrays that are both
-    /// inputs and outputs.
+    /// The releases of the decoder, newest first. None of them remembers earlier tokens itself: they return
+    /// this memory, the KV cache, after each token, and get it back with the next one.
     enum class DecoderVariant { v3, v2, v1 };
     static std::string compiledFileName(DecoderVariant variant);
     /// Whether the decoder's attention mask always spans the whole cache. Otherwise it grows with each token.
@@ -38,7 +38,7 @@ public:
     };
     struct LoadOptions {
         DecoderVariant decoderVariant = DecoderVariant::v3;
-        std::optional<platform::MLComputeUnits> computeUnits = {}; ///< default for the next two
+        std::optional<platform::MLComputeUnits> computeUnits = {}; ///< for both networks, unless set below
         std::optional<platform::MLComputeUnits> encoderComputeUnits = {};
         std::optional<platform::MLComputeUnits> decoderComputeUnits = {};
     };
@@ -55,7 +55,7 @@ public:
         CohereAsrConfig::Language language = CohereAsrConfig::Language::english;
         std::optional<std::int64_t> maxNewTokens = {}; ///< per window; default: as many as fit the cache
         float repetitionPenalty = 1;                   ///< more than 1 makes repetitions less likely
-        std::int64_t noRepeatNgram = 0; ///< no sequence of so many tokens recurs in a window; 0 allows all
+        std::int64_t noRepeatNgram = 0; ///< no sequence of this many tokens recurs in a window; 0 allows all
     };
     struct TranscriptionResult {
         std::string text;
@@ -70,11 +70,12 @@ public:
     TranscriptionResult transcribeLong(std::span<const float> audio, const LoadedModels& models,
                                        const Options& options) const;
 
-    /// Joins the tokens of two overlapping windows.
+    /// Joins the tokens of two overlapping windows of sound.
     ///
-    /// To find the overlap, looks for the longest run of tokens that is in both the last `windowTokens` of
-    /// `prefix` and the first `windowTokens` of `suffix`. Cuts both lists there. If there is no suitable run
-    /// of at least `minMatch` tokens, appends all of `suffix`.
+    /// The overlap is the longest run of tokens that both have, searched for in the last `windowTokens`
+    /// tokens of `prefix` and the first `windowTokens` of `suffix`. Returns `prefix` up to the end of this
+    /// run, then what follows the run in `suffix`. If the run has fewer than `minMatch` tokens, or is far
+    /// from where the windows meet, returns all tokens.
     static std::vector<int> mergeTokenStreams(const std::vector<int>& prefix, const std::vector<int>& suffix,
                                               std::size_t windowTokens, int minMatch);
 
@@ -86,16 +87,17 @@ public:
     static std::string convertTokensToText(std::span<const int> ids, const TokenPieces& vocabulary);
 
 private:
+    /// The text of one window of sound.
     struct DecodeOutput {
         std::vector<int> tokens = {};
-        bool hitCap = false;
+        bool hitCap = false;                           ///< the text was cut off at the token limit
+        double encoderSeconds = 0, decoderSeconds = 0; ///< set by `transcribeWindow`
     };
-    /// Adds the window's durations to `result`, and counts the window if it was cut off.
     DecodeOutput transcribeWindow(std::span<const float> audio, const LoadedModels& models,
-                                  const Options& options, TranscriptionResult& result,
-                                  NanCounter& nanCounter) const;
+                                  const Options& options, NanCounter& nanCounter) const;
+    /// Finds up to `maxTokens` tokens in the encoder's output `hidden`. Keeps the KV cache for the decoder.
     static DecodeOutput decodeCacheExternal(const platform::MLMultiArray& hidden, std::int64_t validFrames,
-                                            std::int64_t stepBudget, const LoadedModels& models,
+                                            std::int64_t maxTokens, const LoadedModels& models,
                                             const Options& options, NanCounter& nanCounter);
 
     const CohereMelSpectrogram mel_;

@@ -20,7 +20,7 @@ using Case = CohereAsrError::Case;
 
 namespace {
 
-constexpr auto keyCache = "k_cache_0";
+constexpr auto keyCache = "k_cache_0"; ///< a part of the KV cache, which is an input of the decoder
 
 const char* nameOf(CoherePipeline::DecoderVariant variant) {
     static constexpr std::array variants{"v3", "v2", "v1"};
@@ -45,7 +45,7 @@ const MLMultiArrayConstraint* arrayInput(const platform::MLModel& model, const c
     return platform::arrayConstraint(model.modelDescription().inputDescriptionsByName, name);
 }
 
-/// Returns the greatest size that a dimension may have, or its default size if there is no limit.
+/// Returns the greatest size that the array's dimension may have, or its default size if there is no limit.
 std::int64_t maxExtent(const MLMultiArrayConstraint& constraint, std::size_t dimension) {
     std::int64_t greatest = 0;
     for (const auto& shape : constraint.enumeratedShapes)
@@ -78,6 +78,7 @@ std::int64_t CoherePipeline::probeCacheLength(const platform::MLModel& decoder, 
     const auto fail = [&](const std::string& problem) {
         throw CohereAsrError(Case::decodingFailed, "Decoder at " + path.string() + problem);
     };
+    // "Cache-external" means that the decoder gets its KV cache as inputs.
     if (!cache || cache->shape.size() != 4) fail(" is not cache-external (missing rank-4 k_cache_0).");
     const std::int64_t length = maxExtent(*cache, 2);
     if (length < 1) fail(fmt::format(" declares an empty KV cache (k_cache_0 shape {}).", cache->shape));

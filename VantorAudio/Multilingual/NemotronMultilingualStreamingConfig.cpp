@@ -26,12 +26,14 @@ NemotronMultilingualStreamingConfig::fromFile(const platform::Path& file) {
     read("chunk_mel_frames", config.chunkMelFrames);
     read("sample_rate", config.sampleRate);
     read("mel_features", config.melFeatures);
-    // These defaults depend on the chunk's length. A frame lasts 10 ms, and the encoder also gets 9 frames of
-    // the previous chunk. An unusable length is refused later.
-    const std::int64_t chunk = std::clamp<std::int64_t>(config.chunkMelFrames, -(1ll << 40), 1ll << 40);
+    // Two defaults depend on the chunk's length. A frame lasts 10 ms, and the encoder usually also gets 9
+    // frames of the previous chunk. `validate` refuses impossible lengths; here, they only mustn't cause an
+    // overflow.
+    constexpr std::int64_t limit = 1ll << 40, usualPreEncodeCache = 9;
+    const std::int64_t chunk = std::clamp(config.chunkMelFrames, -limit, limit);
     config.chunkMs = metadata.integer("chunk_ms", chunk * 10);
+    config.totalMelFrames = metadata.integer("total_mel_frames", chunk + usualPreEncodeCache);
     read("pre_encode_cache", config.preEncodeCache);
-    config.totalMelFrames = metadata.integer("total_mel_frames", chunk + 9);
     read("vocab_size", config.vocabSize);
     config.blankIdx = metadata.integer("blank_idx", config.vocabSize);
     read("encoder_dim", config.encoderDim);
@@ -70,7 +72,7 @@ std::int64_t NemotronMultilingualStreamingConfig::promptId(const std::optional<s
     const std::string code = platform::text::replacing(*language, "_", "-");
     // Try "pt_br", "pt-br", "pt-BR" and "pt" in turn.
     std::vector<std::string> spellings{*language, code};
-    if (const std::size_t start = code.find_first_not_of('-'); start != code.npos) {
+    if (const std::size_t start = code.find_first_not_of('-'); start != code.npos) { // accepts "-de", too
         const std::size_t end = std::min(code.find('-', start), code.size());
         const std::string first = platform::text::lowercased(code.substr(start, end - start));
         if (end + 1 < code.size())

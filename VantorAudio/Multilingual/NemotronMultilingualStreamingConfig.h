@@ -21,7 +21,7 @@ struct NemotronMultilingualStreamingConfig : NemotronStreamingConfig {
 
     /// Throws like NemotronMetadata.
     static NemotronMultilingualStreamingConfig fromFile(const platform::Path& metadata);
-    /// Checks the same values as NemotronStreamingConfig::validate, and also the prompts and widths.
+    /// Checks what NemotronStreamingConfig::validate checks, and `vocabSize`, `encoderDim` and the prompts.
     void validate() const;
 
     /// Returns the prompt for a language code. Also finds "pt-BR" for "pt_br", and "de" for "de-AT". If there

@@ -16,8 +16,8 @@ NemotronMultilingualDecoded NemotronMultilingualTokenizer::decode(std::span<cons
             decoded.detectedLanguage = language(id);
     }
     decoded.text = base_.decode(words);
-    const auto isDoubled = [](char a, char b) { return a == ' ' && b == ' '; };
-    decoded.text.erase(std::ranges::unique(decoded.text, isDoubled).begin(), decoded.text.end());
+    const auto areBothSpaces = [](char a, char b) { return a == ' ' && b == ' '; };
+    decoded.text.erase(std::ranges::unique(decoded.text, areBothSpaces).begin(), decoded.text.end());
     return decoded;
 }
 

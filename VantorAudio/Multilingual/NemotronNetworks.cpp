@@ -14,6 +14,11 @@
 #include <algorithm>
 #include <array>
 
+bool vantor::isVariableFalse(const std::string& name) {
+    const std::string value = platform::text::lowercased(platform::environment::get(name).value_or(""));
+    return value == "0" || value == "false" || value == "no";
+}
+
 namespace vantor::NemotronNetworkFiles {
 
 using platform::MLComputeUnits;
@@ -41,11 +46,13 @@ const char* stem(NemotronNetwork network) {
     return "joint_noencproj_batched";
 }
 
-std::optional<std::int64_t> secondSize(const std::map<std::string, platform::MLFeatureDescription>& features,
-                                       const std::string& name) {
+/// Returns the size of the array's second dimension, if it is declared.
+std::optional<std::int64_t>
+secondDimension(const std::map<std::string, platform::MLFeatureDescription>& features,
+                const std::string& name) {
     const auto* const array = platform::arrayConstraint(features, name);
-    return array && array->shape.size() >= 2 && array->shape[1] >= 1 ? std::optional(array->shape[1])
-                                                                     : std::nullopt;
+    if (!array || array->shape.size() < 2 || array->shape[1] < 1) return std::nullopt;
+    return array->shape[1];
 }
 
 } // namespace
@@ -70,7 +77,7 @@ Path locateModelBundle(const Path& folder, NemotronNetwork network, const AppLog
     } catch (const platform::FileError& error) {
         logger.warning(fmt::format("Could not cache compiled model next to .mlpackage ({}); using temp path.",
                                    error.what()));
-        return *found; // a package can be loaded, too
+        return *found; // can be loaded as it is, without a temporary path
     }
     return folder / compiled;
 }
@@ -93,17 +100,11 @@ platform::MLModelConfiguration computeUnitOverride(const std::string& name,
         return base;
     }
     logger.info(fmt::format("{}={} → MLComputeUnits.{}", name, value, int(found->second)));
-    platform::MLModelConfiguration chosen; // keeps none of the other settings of `base`
-    chosen.computeUnits = found->second;
-    return chosen;
-}
-
-bool isSetToFalse(const std::string& name) {
-    const std::string value = platform::text::lowercased(platform::environment::get(name).value_or(""));
-    return value == "0" || value == "false" || value == "no";
+    return {.computeUnits = found->second};
 }
 
 std::optional<platform::MLPredictionOptions> makePredictionOptions(const platform::MLModel& model) {
+    // The next prediction reads these as its inputs, so it mustn't overwrite them with its outputs.
     static constexpr std::array loopbackOutputNames{"h_out",          "c_out",         "cache_channel_out",
                                                     "cache_time_out", "cache_len_out", "mel_cache_out"};
     platform::MLPredictionOptions options;
@@ -115,16 +116,16 @@ std::optional<platform::MLPredictionOptions> makePredictionOptions(const platfor
         try {
             options.outputBackings.emplace(name,
                                            platform::MLMultiArray(constraint->shape, constraint->dataType));
-        } catch (const platform::MLModelError&) { // then the model allocates its own, if it can
+        } catch (const platform::MLModelError&) { // the model then tries to allocate an array itself
         }
     }
     return options.outputBackings.empty() ? std::nullopt : std::optional(std::move(options));
 }
 
-std::optional<std::int64_t> batchLength(const NemotronNetworks& networks) {
+std::optional<std::int64_t> framesPerBatch(const NemotronNetworks& networks) {
     const auto joint = networks.find(NemotronNetwork::jointNoEncProjBatched);
     if (joint == networks.end()) return std::nullopt;
-    return secondSize(joint->second.modelDescription().inputDescriptionsByName, "encoder_proj");
+    return secondDimension(joint->second.modelDescription().inputDescriptionsByName, "encoder_proj");
 }
 
 bool encoderIsStateful(const NemotronNetworks& networks) {
@@ -136,11 +137,12 @@ void requireCompatible(const NemotronNetworks& networks, const NemotronMultiling
     using Shape = platform::MLMultiArray::Shape;
     using enum NemotronNetwork;
     const Shape frame{1, config.encoderDim, 1}, state{config.decoderLayers, 1, config.decoderHidden};
-    // The prediction network's output may be wider than its state.
+    // The output of `decoder` may be wider than its state.
     Shape prediction{1, config.decoderHidden, 1};
     if (const auto found = networks.find(decoder); found != networks.end())
-        prediction[1] = secondSize(found->second.modelDescription().outputDescriptionsByName, "decoder_out")
-                            .value_or(prediction[1]);
+        prediction[1] =
+            secondDimension(found->second.modelDescription().outputDescriptionsByName, "decoder_out")
+                .value_or(prediction[1]);
     const std::multimap<NemotronNetwork, std::pair<const char*, Shape>> inputs{
         {encoder, {"mel", {1, config.melFeatures, config.totalMelFrames}}},
         {encoder, {"prompt_id", {1}}},
@@ -173,8 +175,9 @@ bool hasDecodePath(const NemotronNetworks& networks) {
 }
 
 bool lacksScores(const NemotronNetworks& networks) {
-    NemotronNetworks others = networks;
-    return others.erase(NemotronNetwork::decoderJointArgmax) > 0 && !hasDecodePath(others);
+    NemotronNetworks withScores = networks;
+    withScores.erase(NemotronNetwork::decoderJointArgmax);
+    return hasDecodePath(networks) && !hasDecodePath(withScores);
 }
 
 } // namespace vantor::NemotronNetworkFiles

@@ -59,8 +59,9 @@ NemotronVocabularyBias::make(std::span<const CustomVocabularyTerm> terms, const 
                              float defaultBoost) {
     std::vector<Entry> entries;
     for (const CustomVocabularyTerm& term : terms) {
+        // A weight above `maxBoost` is meant for other recognisers.
         const float boost = term.weight && *term.weight <= maxBoost ? *term.weight : defaultBoost;
-        if (!(boost > 0)) continue;
+        if (!(boost > 0)) continue; // also skips NaN
         std::vector<std::string> spellings{term.text};
         spellings.insert(spellings.end(), term.aliases.begin(), term.aliases.end());
         for (const std::string& spelling : spellings)
@@ -79,9 +80,10 @@ NemotronVocabularyBias::NemotronVocabularyBias(std::vector<Entry> entries, const
         pieceById_[id] = text;
     }
     for (std::size_t i = 0; i < entries_.size(); ++i) {
-        maxTailLength_ = std::max(maxTailLength_, entries_[i].pieceForm.size());
+        const std::u32string& term = entries_[i].pieceForm; // spelled like the tokens: "▁new▁york"
+        longestTerm_ = std::max(longestTerm_, term.size());
         std::size_t node = 0;
-        for (const char32_t letter : entries_[i].pieceForm) {
+        for (const char32_t letter : term) {
             const auto [child, isNew] = trie_[node].children.try_emplace(letter, trie_.size());
             node = child->second;
             if (isNew) trie_.emplace_back();
@@ -91,15 +93,17 @@ NemotronVocabularyBias::NemotronVocabularyBias(std::vector<Entry> entries, const
     }
 }
 
-/// Adds the tokens with which the term can continue after its first `offset` characters.
-void NemotronVocabularyBias::accumulate(const Entry& entry, std::size_t offset, Boosts& boosts) const {
+void NemotronVocabularyBias::accumulate(const Entry& entry, std::size_t matchedLetters,
+                                        Boosts& boosts) const {
+    // To begin a term, a single letter isn't enough, except for a Chinese, Japanese or Korean one. Terms that
+    // begin with these have no `wordStart`.
+    const int minLetters = matchedLetters == 0 && entry.pieceForm[0] == wordStart ? 2 : 1;
     std::u32string piece;
     int letters = 0;
-    for (const char32_t letter : std::u32string_view(entry.pieceForm).substr(offset)) {
+    for (const char32_t letter : std::u32string_view(entry.pieceForm).substr(matchedLetters)) {
         piece += letter;
-        letters += letter != wordStart;
-        // A single letter isn't enough to begin a term.
-        if (letters == 0 || (letters == 1 && offset == 0 && entry.pieceForm[0] == wordStart)) continue;
+        if (letter != wordStart) ++letters;
+        if (letters < minLetters) continue;
         const auto ids = idsByPiece_.find(piece);
         if (ids == idsByPiece_.end()) continue;
         for (const int id : ids->second) {
@@ -112,34 +116,34 @@ void NemotronVocabularyBias::accumulate(const Entry& entry, std::size_t offset, 
 void NemotronVocabularyBias::observe(int tokenId) {
     const auto piece = pieceById_.find(tokenId);
     if (piece == pieceById_.end()) return;
-    tail_ += piece->second;
-    if (tail_.size() > maxTailLength_) tail_.erase(0, tail_.size() - maxTailLength_);
-    cached_.reset();
+    lastLetters_ += piece->second;
+    if (lastLetters_.size() > longestTerm_) lastLetters_.erase(0, lastLetters_.size() - longestTerm_);
+    cachedCandidates_.reset();
 }
 
-void NemotronVocabularyBias::setMatchState(std::u32string tail) {
-    tail_ = std::move(tail);
-    cached_.reset();
+void NemotronVocabularyBias::setMatchState(std::u32string lastLetters) {
+    lastLetters_ = std::move(lastLetters);
+    cachedCandidates_.reset();
 }
 
 const std::vector<NemotronVocabularyBias::Candidate>& NemotronVocabularyBias::candidates() {
-    if (cached_) return *cached_;
+    if (cachedCandidates_) return *cachedCandidates_;
     Boosts boosts = initialBoosts_;
-    // A term may have begun at any point of the last text. Find all terms that the text from `start` on can
-    // be the beginning of.
-    for (std::size_t start = 0; start < tail_.size(); ++start) {
+    // A term may have begun at any of the last letters. For each `start`, find the terms that begin with the
+    // letters from there on.
+    for (std::size_t start = 0; start < lastLetters_.size(); ++start) {
         const Node* node = &trie_[0];
-        for (std::size_t i = start; node && i < tail_.size(); ++i) {
-            const auto child = node->children.find(tail_[i]);
+        for (std::size_t i = start; node && i < lastLetters_.size(); ++i) {
+            const auto child = node->children.find(lastLetters_[i]);
             node = child == node->children.end() ? nullptr : &trie_[child->second];
         }
         if (!node) continue;
         for (const std::size_t entry : node->entries)
-            accumulate(entries_[entry], tail_.size() - start, boosts);
+            accumulate(entries_[entry], lastLetters_.size() - start, boosts);
     }
-    cached_.emplace();
-    for (const auto& [id, boost] : boosts) cached_->push_back({id, boost});
-    return *cached_;
+    cachedCandidates_.emplace();
+    for (const auto& [id, boost] : boosts) cachedCandidates_->push_back({id, boost});
+    return *cachedCandidates_;
 }
 
 } // namespace vantor

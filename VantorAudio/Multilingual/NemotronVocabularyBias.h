@@ -17,12 +17,12 @@ namespace vantor {
 /// thread-safe.
 class NemotronVocabularyBias {
 public:
-    /// The greatest boost. Terms with a greater weight get the default boost, because such weights are meant
-    /// for other recognisers.
+    /// The greatest boost. A term's weight is its boost, unless it is greater than this. Simple vocabulary
+    /// files give every term the weight 10, which isn't meant as a boost; such terms get the default one.
     static constexpr float maxBoost = 6;
 
-    /// `defaultBoost` is for terms without a weight. Returns nothing if no term is long enough and has a
-    /// positive boost.
+    /// `defaultBoost` is also for terms without a weight. Very short terms and those without a positive boost
+    /// are left out. Returns nothing if there are no others.
     static std::optional<NemotronVocabularyBias> make(std::span<const CustomVocabularyTerm> terms,
                                                       const TokenPieces& pieces, float defaultBoost);
 
@@ -36,9 +36,9 @@ public:
     /// Records the token that was chosen.
     void observe(int tokenId);
 
-    /// Returns the end of the text so far: as much as is needed to continue a term.
-    const std::u32string& matchState() const { return tail_; }
-    void setMatchState(std::u32string tail);
+    /// Returns the last letters of the text so far, which may be the beginning of a term.
+    const std::u32string& matchState() const { return lastLetters_; }
+    void setMatchState(std::u32string lastLetters);
     void resetMatchState() { setMatchState({}); }
 
 private:
@@ -53,17 +53,17 @@ private:
     using Boosts = std::map<int, float>;
 
     NemotronVocabularyBias(std::vector<Entry> entries, const TokenPieces& pieces);
-    void accumulate(const Entry& entry, std::size_t offset, Boosts& boosts) const;
+    /// Adds boosts for all tokens with which the term can continue after its first `matchedLetters`.
+    void accumulate(const Entry& entry, std::size_t matchedLetters, Boosts& boosts) const;
 
     std::vector<Entry> entries_;
-    // A tree of the terms' letters. Node 0 is the root.
-    std::vector<Node> trie_{1};
+    std::vector<Node> trie_ = std::vector<Node>(1); ///< a tree of the terms' letters, the root first
     std::unordered_map<std::u32string, std::vector<int>> idsByPiece_;
     std::unordered_map<int, std::u32string> pieceById_;
-    Boosts initialBoosts_;
-    std::size_t maxTailLength_ = 0;
-    std::u32string tail_;
-    std::optional<std::vector<Candidate>> cached_; ///< for the current `tail_`
+    Boosts initialBoosts_; ///< for the tokens that can begin a term
+    std::size_t longestTerm_ = 0;
+    std::u32string lastLetters_;                             ///< of the text, at most `longestTerm_`
+    std::optional<std::vector<Candidate>> cachedCandidates_; ///< for these letters
 };
 
 } // namespace vantor

@@ -16,13 +16,14 @@
 
 #include <algorithm>
 #include <array>
+#include <set>
 
 namespace vantor {
 
 namespace files = platform::files;
 namespace names = ModelNames::NemotronMultilingualStreaming;
 using platform::Path;
-using Shared = SharedNemotronMultilingualModels;
+using SharedModels = SharedNemotronMultilingualModels;
 
 namespace {
 
@@ -31,11 +32,11 @@ const AppLogger& logger() {
     return instance;
 }
 
-std::string subPath(const Shared::Variant& variant) {
-    return fmt::format("{}/{}ms", Shared::languageDirectory(variant.languageCode), variant.chunkMs);
+std::string subPath(const SharedModels::Variant& variant) {
+    return fmt::format("{}/{}ms", SharedModels::languageDirectory(variant.languageCode), variant.chunkMs);
 }
 
-ModelHub::Request request(const Shared::Variant& variant) {
+ModelHub::Request request(const SharedModels::Variant& variant) {
     return {.repo = Repo::nemotronMultilingual,
             .directory = variant.directory.value_or(MLModelConfigurationUtils::defaultModelsDirectory()),
             .progressHandler = variant.progressHandler,
@@ -43,59 +44,65 @@ ModelHub::Request request(const Shared::Variant& variant) {
             .shouldSkip = [](const std::string& path) { return path.find(".mlpackage") != path.npos; }};
 }
 
-/// Returns what a complete set has: its folder, with the metadata in it.
-ModelHub::Names filesOf(const Shared::Variant& variant) {
+/// Returns what every variant has: a folder with metadata. The networks differ.
+ModelHub::Names requiredFiles(const SharedModels::Variant& variant) {
     return {subPath(variant), subPath(variant) + "/" + names::metadata};
 }
 
-/// Whether two vocabularies have the same words. The token "<blank>" may have different ids.
+/// Whether two vocabularies are equal, apart from the ids that are "<blank>" in one of them.
 bool differOnlyInBlanks(TokenPieces first, TokenPieces second) {
-    const auto removeBlanks = [](TokenPieces& from, TokenPieces& other) {
-        std::erase_if(from, [&](const auto& piece) {
-            return piece.second == "<blank>" && (other.erase(piece.first), true);
-        });
-    };
-    removeBlanks(first, second);
-    removeBlanks(second, first);
+    std::set<int> blankIds;
+    for (const TokenPieces* const pieces : {&first, &second})
+        for (const auto& [id, piece] : *pieces)
+            if (piece == "<blank>") blankIds.insert(id);
+    for (const int id : blankIds) {
+        first.erase(id);
+        second.erase(id);
+    }
     return first == second;
 }
 
-/// Replaces a faulty tokenizer with that of the newest release, if it has the same words. The release that
-/// the other files come from has only the faulty one.
-void repairTokenizer(const Shared::Variant& variant, const Path& table) {
+/// Replaces a faulty "tokenizer.json" with the repository's current one, if it has the same words. The
+/// release that the other files come from has only the faulty one.
+void repairTokenizer(const SharedModels::Variant& variant, const Path& tokenizerFile) {
     const ModelHub::Request wanted = request(variant);
     const ModelHub::Lock lock(wanted);
-    const Path backup = Path(table) += ".corrupt"; // left behind by an older version that was killed
-    if (files::exists(backup))
-        files::exists(table) ? void(files::remove(backup)) : files::move(backup, table);
-    if (!Shared::tokenizerHasCorruptBlankEntry(table, table.parent_path() / names::metadata)) return;
-    logger().warning("Cached tokenizer.json at " + table.string() +
+    const Path backup = Path(tokenizerFile) += ".corrupt"; // left behind by an older version that was killed
+    if (files::exists(backup) && files::exists(tokenizerFile))
+        files::remove(backup);
+    else if (files::exists(backup))
+        files::move(backup, tokenizerFile);
+    const Path metadata = tokenizerFile.parent_path() / names::metadata;
+    if (!SharedModels::tokenizerHasCorruptBlankEntry(tokenizerFile, metadata)) return;
+    logger().warning("Cached tokenizer.json at " + tokenizerFile.string() +
                      " has a corrupt duplicate '<blank>' entry — re-downloading the fixed file");
     const std::string path = subPath(variant) + "/" + names::tokenizer;
-    const std::string fixed = ModelHub::fetchFile(
+    const std::string url =
         ModelRegistry::resolveModel(repoInfo(wanted.repo).remotePath, platform::Url::encodedPath(path),
-                                    RepositoryDownload::expectedRevision(wanted.repo)),
-        path, 1, 0, ModelHub::updateTimeoutSeconds);
-    const auto old = parseTokenPieces(files::read(table)), pieces = parseTokenPieces(fixed);
+                                    RepositoryDownload::expectedRevision(wanted.repo));
+    constexpr int maxAttempts = 1, minBackoff = 0; // the user is waiting, and the faulty file works, too
+    const std::string fixed =
+        ModelHub::fetchFile(url, path, maxAttempts, minBackoff, ModelHub::updateTimeoutSeconds);
+    const auto old = parseTokenPieces(files::read(tokenizerFile)), pieces = parseTokenPieces(fixed);
     if (!old || !pieces || !differOnlyInBlanks(*old, *pieces))
-        throw ASRError::processingFailed("it belongs to another release");
-    files::write(table, fixed);
+        throw ASRError::processingFailed("it belongs to another release"); // completes the caller's message
+    files::write(tokenizerFile, fixed);
     logger().info("Repaired tokenizer.json for " + subPath(variant));
 }
 
 } // namespace
 
-platform::MLModelConfiguration Shared::defaultConfiguration() {
+platform::MLModelConfiguration SharedModels::defaultConfiguration() {
     return MLModelConfigurationUtils::defaultConfiguration(platform::MLComputeUnits::cpuAndNeuralEngine);
 }
 
-Shared Shared::preloadShared(const Path& folder,
-                             const std::optional<platform::MLModelConfiguration>& configuration) {
+SharedModels SharedModels::preloadShared(const Path& folder,
+                                         const std::optional<platform::MLModelConfiguration>& configuration) {
     using enum NemotronNetwork;
-    Shared models{.networks = {},
-                  .config = {},
-                  .tokenizer = {},
-                  .mlConfiguration = configuration.value_or(defaultConfiguration())};
+    SharedModels models{.networks = {},
+                        .config = {},
+                        .tokenizer = {},
+                        .mlConfiguration = configuration.value_or(defaultConfiguration())};
     logger().info("Preloading shared Nemotron multilingual models from " + folder.string() + "...");
     const Path metadata = folder / names::metadata;
     if (!files::exists(metadata))
@@ -107,17 +114,16 @@ Shared Shared::preloadShared(const Path& folder,
 
     for (const NemotronNetwork network : {encoder, decoder, joint, decoderJointArgmax, decoderJointNoEncProj,
                                           decoderJoint, jointNoEncProjBatched}) {
-        const auto own =
-            network == jointNoEncProjBatched
-                ? NemotronNetworkFiles::computeUnitOverride(NemotronNetworkFiles::batchedJointVariable,
-                                                            models.mlConfiguration, logger())
-                : models.mlConfiguration;
+        auto networkConfiguration = models.mlConfiguration;
+        if (network == jointNoEncProjBatched)
+            networkConfiguration = NemotronNetworkFiles::computeUnitOverride(
+                NemotronNetworkFiles::batchedJointVariable, networkConfiguration, logger());
         const auto file = NemotronNetworkFiles::find(folder, network);
         if (!file && network == encoder)
             throw ASRError::processingFailed(fmt::format("Neither {} nor {} found in {}", names::encoderFile,
                                                          names::encoderPackage, folder.string()));
         if (!file) continue;
-        models.networks.emplace(network, platform::MLModel(*file, own));
+        models.networks.emplace(network, platform::MLModel(*file, networkConfiguration));
         if (network != encoder)
             logger().info(
                 (file->extension() == ".mlmodelc" ? "Loaded shared " : "Compiled + loaded shared ") +
@@ -126,6 +132,8 @@ Shared Shared::preloadShared(const Path& folder,
             logger().info("Encoder has MLState — per-stream state will be allocated on consumer init");
     }
 
+    // NemotronNetwork explains the terms in these messages. K is the number of frames that "smart-spec" takes
+    // at once, usually 4. A "lean B1 ship" is a folder with only fused networks.
     const bool hasDecoder = models.networks.contains(decoder), hasJoint = models.networks.contains(joint);
     if (!NemotronNetworkFiles::hasDecodePath(models.networks))
         throw ASRError::processingFailed("No decode path in " + folder.string() +
@@ -146,27 +154,28 @@ Shared Shared::preloadShared(const Path& folder,
     return models;
 }
 
-std::string Shared::languageDirectory(const std::string& languageCode) {
+std::string SharedModels::languageDirectory(const std::string& languageCode) {
     const std::string code = platform::text::lowercased(languageCode);
-    static constexpr std::array latin{"en", "es", "fr", "it", "pt", "de"};
+    static constexpr std::array latin{"en", "es", "fr", "it", "pt", "de"}; // those of the "latin" models
     const bool isLatin =
         std::ranges::any_of(latin, [&](const char* start) { return code.starts_with(start); });
     return isLatin ? "latin" : "multilingual";
 }
 
-Path Shared::downloadVariant(const Variant& variant) {
-    const auto present = ModelHub::findFiles(request(variant), filesOf(variant));
+Path SharedModels::downloadVariant(const Variant& variant) {
+    const auto present = ModelHub::findFiles(request(variant), requiredFiles(variant));
     if (!present) {
         logger().info("Downloading multilingual variant " + subPath(variant) + " (.mlmodelc only)...");
-        return ModelHub::ensureFiles(request(variant), filesOf(variant)) / subPath(variant);
+        return ModelHub::ensureFiles(request(variant), requiredFiles(variant)) / subPath(variant);
     }
-    const Path folder = *present / subPath(variant), table = folder / names::tokenizer;
-    if (files::exists(table) && !tokenizerHasCorruptBlankEntry(table, folder / names::metadata)) {
+    const Path folder = *present / subPath(variant), tokenizerFile = folder / names::tokenizer;
+    if (files::exists(tokenizerFile) &&
+        !tokenizerHasCorruptBlankEntry(tokenizerFile, folder / names::metadata)) {
         logger().info("Using cached multilingual variant at " + folder.string());
         return folder;
     }
     try {
-        repairTokenizer(variant, table);
+        repairTokenizer(variant, tokenizerFile);
     } catch (const platform::CancellationError&) {
         throw;
     } catch (const std::exception& error) {
@@ -176,24 +185,26 @@ Path Shared::downloadVariant(const Variant& variant) {
     return folder;
 }
 
-Shared Shared::downloadAndPreloadShared(const Variant& variant,
-                                        const std::optional<platform::MLModelConfiguration>& configuration) {
+SharedModels
+SharedModels::downloadAndPreloadShared(const Variant& variant,
+                                       const std::optional<platform::MLModelConfiguration>& configuration) {
     downloadVariant(variant);
-    return ModelHub::loadWithRecovery(request(variant), filesOf(variant), [&](const Path& folder) {
+    return ModelHub::loadWithRecovery(request(variant), requiredFiles(variant), [&](const Path& folder) {
         return preloadShared(folder / subPath(variant), configuration);
     });
 }
 
-bool Shared::tokenizerHasCorruptBlankEntry(const Path& tokenizerPath, const Path& metadataPath) {
+bool SharedModels::tokenizerHasCorruptBlankEntry(const Path& tokenizerPath, const Path& metadataPath) {
     try {
         const auto blank = NemotronMultilingualStreamingConfig::fromFile(metadataPath).blankIdx;
-        const platform::Json table =
+        const platform::Json pieces =
             platform::Json::parse(files::read(tokenizerPath), platform::Json::RepeatedKeys::allowed);
-        if (!table.object() ||
-            std::ranges::any_of(*table.object(), [](const auto& entry) { return !entry.second.string(); }))
+        if (!pieces.object() ||
+            std::ranges::any_of(*pieces.object(), [](const auto& entry) { return !entry.second.string(); }))
             return false;
-        return std::ranges::any_of(*table.object(), [&](const auto& entry) {
-            const auto id = platform::numbers::parseInteger(entry.first, true);
+        return std::ranges::any_of(*pieces.object(), [&](const auto& entry) {
+            constexpr bool allowPlus = true; // like `tokenPiecesFromObject`, which will read the file
+            const auto id = platform::numbers::parseInteger(entry.first, allowPlus);
             return *entry.second.string() == "<blank>" && id && *id != blank;
         });
     } catch (const std::exception&) { // loading the files will report the error

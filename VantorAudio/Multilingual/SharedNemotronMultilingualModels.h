@@ -11,13 +11,13 @@
 
 namespace vantor {
 
-/// A model set that is loaded once for many streams. Copies share the networks. Thread-safe unless modified.
+/// Models that are loaded once for many streams. Copies share the networks. Thread-safe unless modified.
 ///
 ///     const SharedNemotronMultilingualModels::Variant german{.languageCode = "de"};
 ///     const auto models = SharedNemotronMultilingualModels::downloadAndPreloadShared(german);
-///     StreamingNemotronMultilingualAsrManager microphone, call;
-///     microphone.loadFromShared(models);
-///     call.loadFromShared(models);
+///     StreamingNemotronMultilingualAsrManager microphoneRecognizer, callRecognizer;
+///     microphoneRecognizer.loadFromShared(models);
+///     callRecognizer.loadFromShared(models);
 struct SharedNemotronMultilingualModels {
     NemotronNetworks networks;
     NemotronMultilingualStreamingConfig config;
@@ -34,14 +34,14 @@ struct SharedNemotronMultilingualModels {
     preloadShared(const platform::Path& folder,
                   const std::optional<platform::MLModelConfiguration>& configuration = {});
 
-    /// Selects a model set. The hub has one for each combination of language group and chunk length.
+    /// Which model set to download, and where to. There is one for each language group and chunk length.
     struct Variant {
         std::string languageCode;
         int chunkMs = 1120;
-        std::optional<platform::Path> directory = {}; ///< default: the toolkit's own models root
+        std::optional<platform::Path> directory = {}; ///< for all model sets; default: the models folder
         ProgressHandler progressHandler = {};
     };
-    /// Returns the language's group: "latin" or "multilingual".
+    /// Returns the folder for a language's models: "latin" or "multilingual".
     static std::string languageDirectory(const std::string& languageCode);
     /// Downloads the set if necessary, and returns its folder. Throws like ModelHub.
     static platform::Path downloadVariant(const Variant& variant);

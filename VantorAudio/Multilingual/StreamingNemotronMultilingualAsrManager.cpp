@@ -22,17 +22,19 @@ using enum NemotronNetwork;
 
 Manager::Tuning Manager::Tuning::fromEnvironment() {
     const auto get = [](const char* name) { return platform::environment::get(name); };
+    constexpr bool allowPlus = true;
     Tuning tuning;
     if (const auto text = get("VANTORAUDIO_VAD_RMS_THRESHOLD"))
         if (const auto value = parseFloat(*text); value && *value > 0 && *value < 1)
             tuning.vadRmsThreshold = *value;
     if (const auto text = get("VANTORAUDIO_VAD_HANGOVER_CHUNKS"))
-        if (const auto value = platform::numbers::parseInteger(*text, true); value && *value >= 1)
+        if (const auto value = platform::numbers::parseInteger(*text, allowPlus); value && *value >= 1)
             tuning.vadHangoverChunks = *value;
     if (const auto text = get("VANTORAUDIO_RESCUE_RMS_THRESHOLD"))
         tuning.rescueRmsThreshold = parseFloat(*text).value_or(tuning.rescueRmsThreshold);
-    if (const char* const variable = "VANTORAUDIO_DISABLE_BLANK_RESCUE"; get(variable))
-        tuning.blankRescueEnabled = NemotronNetworkFiles::isSetToFalse(variable);
+    // A rescue decodes speech again that yielded no words, but only "blanks".
+    const char* const disableRescue = "VANTORAUDIO_DISABLE_BLANK_RESCUE";
+    tuning.blankRescueEnabled = !get(disableRescue) || isVariableFalse(disableRescue);
     return tuning;
 }
 
@@ -50,14 +52,15 @@ Manager::StreamingNemotronMultilingualAsrManager(
 
 void Manager::cleanup() {
     loading_.cancelAll();
-    const platform::OperationGate::UncancellableTurn turn(gate_);
+    const platform::OperationGate::UncancellableTurn turn(callGate_);
     resetStream();
     melExtractor_.reset();
     prefetchMelExtractor_.reset();
-    stream_.networks.reset();
+    stream_.networkState.reset();
     vocabularyBias_.reset();
     {
         std::lock_guard lock(mutex_);
+        // Keep the other networks that find tokens, in case that the next folder has none.
         for (const NemotronNetwork network : {encoder, decoder, joint}) networks_.erase(network);
         tokenizer_.reset();
     }
@@ -80,9 +83,9 @@ void Manager::appendAudio(const platform::AVAudioPCMBuffer& buffer) { audio_.app
 void Manager::process(const platform::AVAudioPCMBuffer& buffer) {
     std::optional<platform::OperationGate::Turn> turn;
     try {
-        turn.emplace(gate_);
+        turn.emplace(callGate_);
     } catch (const platform::CancellationError&) {
-        if (isReady()) audio_.append(buffer);
+        if (isReady()) audio_.append(buffer); // for the next call
         throw;
     }
     requireReady();
@@ -101,17 +104,17 @@ void Manager::decodeCompleteChunks() {
     const std::int64_t length = config_.chunkSamples();
     for (std::int64_t start = audio_.begin(); start + length <= audio_.end(); start += length) {
         platform::checkCancellation();
-        std::vector<float> next = audio_.samples(start + length, start + 2 * length);
-        if (std::ssize(next) < length) next.clear();
-        processChunkTracked(audio_.samples(start, start + length), next);
+        std::vector<float> nextChunk = audio_.samples(start + length, start + 2 * length);
+        if (std::ssize(nextChunk) < length) nextChunk.clear(); // can't be encoded before it is complete
+        processChunkTracked(audio_.samples(start, start + length), nextChunk);
         audio_.release(start + length);
     }
 }
 
 void Manager::saveCheckpoint() {
-    restoreCheckpoint();
+    undoFailedChunk(); // it is decoded again, from the state before it
     checkpoint_ = Checkpoint{.stream = stream_,
-                             .rescue = rescue_,
+                             .speechTracker = speechTracker_,
                              .detectedBlankSpanCount = detectedBlankSpanCount_,
                              .blankRescueCount = blankRescueCount_,
                              .idCount = accumulatedTokenIds_.size(),
@@ -119,20 +122,20 @@ void Manager::saveCheckpoint() {
                              .firstDetectedLanguage = firstDetectedLanguage_,
                              .biasState = vocabularyBias_ ? std::optional(vocabularyBias_->matchState())
                                                           : std::nullopt};
-    if (!stream_.networks || !stream_.networks->encoderState) return;
-    // The encoder changes this state in place, so it needs a copy.
+    if (!stream_.networkState || !stream_.networkState->encoderState) return;
+    // The encoder changes this state in place, so the checkpoint needs a copy.
     const platform::MLModel& model = networks_.at(encoder);
     const platform::MLState copy = model.makeState();
     for (const auto& [name, description] : model.modelDescription().stateDescriptionsByName)
-        copy.multiArray(name).copyFrom(stream_.networks->encoderState->multiArray(name));
-    checkpoint_->stream.networks->encoderState = copy;
+        copy.multiArray(name).copyFrom(stream_.networkState->encoderState->multiArray(name));
+    checkpoint_->stream.networkState->encoderState = copy;
 }
 
-void Manager::restoreCheckpoint() {
+void Manager::undoFailedChunk() {
     if (!checkpoint_) return;
     Checkpoint before = *std::exchange(checkpoint_, std::nullopt);
     stream_ = std::move(before.stream);
-    rescue_ = std::move(before.rescue);
+    speechTracker_ = std::move(before.speechTracker);
     detectedBlankSpanCount_ = before.detectedBlankSpanCount;
     blankRescueCount_ = before.blankRescueCount;
     if (vocabularyBias_) vocabularyBias_->setMatchState(before.biasState.value_or(std::u32string()));
@@ -143,8 +146,8 @@ void Manager::restoreCheckpoint() {
     };
     // Undo the insertions in reverse order, so that the positions are right.
     for (auto inserted = before.insertions.rbegin(); inserted != before.insertions.rend(); ++inserted) {
-        erase(accumulatedTokenIds_, inserted->id, inserted->idCount);
-        erase(accumulatedTokenTimings_, inserted->timing, inserted->timingCount);
+        erase(accumulatedTokenIds_, inserted->idPosition, inserted->idCount);
+        erase(accumulatedTokenTimings_, inserted->timingPosition, inserted->timingCount);
     }
     accumulatedTokenIds_.resize(before.idCount);
     accumulatedTokenTimings_.resize(before.timingCount);
@@ -156,7 +159,7 @@ void Manager::restoreCheckpoint() {
 std::string Manager::finish() { return finishWithTokenTimings().text; }
 
 Manager::TimedText Manager::finishWithTokenTimings() {
-    const platform::OperationGate::Turn turn(gate_);
+    const platform::OperationGate::Turn turn(callGate_);
     requireReady();
     const std::int64_t end = audio_.flush();
     decodeCompleteChunks();
@@ -167,11 +170,11 @@ Manager::TimedText Manager::finishWithTokenTimings() {
         processChunkTracked(rest, {});
         audio_.release(end);
     }
-    if (rescueActive()) {
-        saveCheckpoint();
-        if (rescue_.open) closeSpanAndMaybeRescue();
+    if (rescuesMissedWords()) {
+        saveCheckpoint(); // in case that the rescue fails
+        if (speechTracker_.openSpan) closeSpanAndMaybeRescue();
         checkpoint_.reset();
-        publishPartialTranscript(true);
+        publishPartialTranscript(TextPart::all);
     }
 
     TimedText result{tokenizer_->decode(accumulatedTokenIds_).text, {}};
@@ -186,7 +189,7 @@ Manager::TimedText Manager::finishWithTokenTimings() {
 }
 
 void Manager::reset() {
-    const platform::OperationGate::UncancellableTurn turn(gate_);
+    const platform::OperationGate::UncancellableTurn turn(callGate_);
     resetStream();
 }
 
@@ -206,7 +209,7 @@ void Manager::resetStream() {
     } catch (const platform::MLModelError& error) {
         logger_.error(std::string("Failed to reset states: ") + error.what());
     }
-    seedForcedPrefix();
+    applyForcedPrefixOrLogError();
 }
 
 std::string Manager::getPartialTranscript() const {
@@ -252,6 +255,7 @@ std::string Manager::tidyTerminalPunctuation(const std::string& text,
     static constexpr std::array<std::string_view, 7> marks{".", "!", "?", "。", "！", "？", "…"};
     const std::string_view trimmed = platform::text::trimmed(text, platform::text::Space::blanksAndBreaks);
     if (trimmed.empty()) return text;
+    // Despite the function's name, the beginning is tidied, too.
     const std::string_view first = platform::text::prefix(trimmed, 1);
     std::string tidy = platform::text::uppercased(first) + std::string(trimmed.substr(first.size()));
     if (!std::ranges::count(marks, platform::text::suffix(trimmed, 1))) {

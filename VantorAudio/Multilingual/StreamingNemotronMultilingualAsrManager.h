@@ -32,7 +32,7 @@ namespace vantor {
 ///     recognizer.process(samples); // any number of times
 ///     const std::string text = recognizer.finish();
 ///
-/// Thread-safe. Calls that use networks wait for each other, but not for networks that are being loaded.
+/// Thread-safe. Calls that use the models wait for each other, but not for models that are being loaded.
 /// Calls marked `non-blocking` return at once, even while others work, and may be called from the callback.
 /// In a cancelled task, loading and decoding throw platform::CancellationError; other calls still work.
 ///
@@ -40,13 +40,14 @@ namespace vantor {
 /// it has already yielded remain visible.
 class StreamingNemotronMultilingualAsrManager {
 public:
-    /// When to skip quiet sound, and when to decode speech again that yielded no words. The second try is
-    /// called a rescue. Thresholds are RMS levels: 1 is the loudest possible sound.
+    /// When to skip quiet sound, and when to decode speech again that yielded no words (a "rescue").
+    /// Thresholds are RMS levels: 1 is the loudest possible sound.
     struct Tuning {
         float vadRmsThreshold = 0; ///< chunks below this level are quiet and can be skipped; 0 skips none
-        std::int64_t vadHangoverChunks = 2; ///< which quiet chunk in a row is the first to be skipped
-        float rescueRmsThreshold = 0.0025f; ///< sound from this level on is speech; 0 turns the rescue off
-        bool blankRescueEnabled = true;
+        /// Which quiet chunk in a row is the first to be skipped: 1 skips all of them, 2 all but the first.
+        std::int64_t vadHangoverChunks = 2;
+        float rescueRmsThreshold = 0.0025f; ///< sound from this level on is speech; 0: decode nothing again
+        bool blankRescueEnabled = true;     ///< false: decode nothing again, whatever the threshold
 
         /// Returns the settings from environment variables such as VANTORAUDIO_VAD_RMS_THRESHOLD.
         static Tuning fromEnvironment();
@@ -61,7 +62,8 @@ public:
     /// Loads the models of a folder. Buffered sound is kept. The text is kept, too, if the vocabulary is the
     /// same. Call `setLanguage` again afterwards, because the language's prompt is reset.
     ///
-    /// If the folder has no network that finds tokens, the previous ones are used for that, if they fit.
+    /// The folder may have only an encoder. Then the networks that find tokens in its output are taken from
+    /// the previous models, if they fit.
     ///
     /// Throws AsrModelsError for networks that don't fit together. Also throws ASRError,
     /// platform::MLModelError, platform::FileError and platform::JsonError. Changes nothing if it throws.
@@ -78,8 +80,9 @@ public:
 
     /// Sets the language to expect; if empty, any language. Call this after loading.
     void setLanguage(const std::optional<std::string>& language);
-    void setPromptId(std::int32_t id) { currentPromptId_ = id; } ///< non-blocking
-    std::int64_t promptId() const { return currentPromptId_; }   ///< non-blocking
+    /// Sets the encoder's own number for a language, which `setLanguage` looks up. Non-blocking.
+    void setPromptId(std::int32_t id) { currentPromptId_ = id; }
+    std::int64_t promptId() const { return currentPromptId_; } ///< non-blocking
     /// Whether decoding starts as if the chosen language's tag had already been recognised.
     void setForcedPrefix(bool enabled);
     bool forcedPrefixEnabled() const { return useForcedPrefix_; } ///< non-blocking
@@ -96,7 +99,8 @@ public:
     std::string finish();
     struct TimedText {
         std::string text;
-        /// Times in seconds since the last reset. Each `finish` counts its last chunk as a whole one.
+        /// Times in seconds since the last reset. After a `finish`, they are slightly too late, because it
+        /// rounds up the length of the sound to whole chunks.
         std::vector<TokenTiming> timings;
     };
     TimedText finishWithTokenTimings();
@@ -105,11 +109,11 @@ public:
 
     std::string getPartialTranscript() const;         ///< non-blocking
     std::vector<TokenTiming> getTokenTimings() const; ///< non-blocking; times of the text so far
-    /// Gets the text so far, on the decoding thread.
+    /// Called with the text so far, on the decoding thread.
     using PartialCallback = std::function<void(const std::string& text)>;
     void setPartialCallback(PartialCallback callback); ///< non-blocking
 
-    /// Whether `finish` starts its text with a capital letter and ends it with a punctuation mark.
+    /// Whether `finish` corrects its text with `tidyTerminalPunctuation`.
     std::atomic<bool> appendTerminalPunctuation = false;
 
     NemotronMultilingualStreamingConfig config() const;     ///< non-blocking
@@ -131,15 +135,17 @@ public:
     std::uint64_t decNanos() const { return decNanos_; }   ///< time spent finding tokens
     std::int64_t chunkCount() const { return chunkCount_; }
     std::int64_t vadSkipCount() const { return vadSkipCount_; } ///< number of quiet chunks that were skipped
-    std::int64_t specWindowsTotal() const { return specWindowsTotal_; } ///< groups of frames tried at once
-    std::int64_t specWindowsAllBlank() const { return specWindowsAllBlank_; } ///< groups without a token
-    std::int64_t specWindowsHitNonBlank() const { return specWindowsHitNonBlank_; }
-    /// Returns how many stretches of speech yielded no words at first, since the last reset.
+    /// Speculative ("spec") windows are groups of frames that are searched for a token together.
+    std::int64_t specWindowsTotal() const { return specWindowsTotal_; }
+    std::int64_t specWindowsAllBlank() const { return specWindowsAllBlank_; }       ///< those without a token
+    std::int64_t specWindowsHitNonBlank() const { return specWindowsHitNonBlank_; } ///< those with a token
+
+    /// Totals since the last reset, also non-blocking. A blank span is a stretch of speech that yielded no
+    /// words. It is decoded again, and counts as rescued if it then yields some.
     std::int64_t detectedBlankSpanCount() const { return detectedBlankSpanCount_; }
-    /// Returns how many of them yielded words on the second try.
     std::int64_t blankRescueCount() const { return blankRescueCount_; }
 
-    /// Starts a text with a capital letter and ends it with a punctuation mark.
+    /// Ends a text with a punctuation mark. Despite the name, also starts it with a capital letter.
     static std::string tidyTerminalPunctuation(const std::string& text,
                                                const std::optional<std::string>& language);
 
@@ -147,56 +153,58 @@ private:
     using Array = platform::MLMultiArray;
     using Features = std::map<std::string, platform::MLFeatureValue>;
 
-    /// The last token, and the prediction network's state before it.
-    struct Decoder {
+    /// The last token, and the state in which the prediction network will take it as input.
+    struct DecoderState {
         int lastToken;
         Array hidden, cell;
     };
-    /// The encoder's state after a chunk.
-    struct EncoderMemory {
-        Array channel, time, length;
+    /// What the encoder remembers of earlier chunks. It returns these arrays, and gets them back with the
+    /// next chunk.
+    struct EncoderCaches {
+        Array channel, time;           ///< caches of its attention and of its convolutions
+        Array length;                  ///< how much of them is filled
         std::optional<Array> mel = {}; ///< the last features of the previous chunk
     };
     /// The encoder's output for a chunk.
     struct EncoderOutput {
         Array encoded;                    ///< [1, width, frames]
-        std::optional<Array> encoderProj; ///< [1, frames, width of the projection]
+        std::optional<Array> encoderProj; ///< projected frames (see NemotronNetwork): [1, frames, width]
     };
     struct Encoding {
         EncoderOutput output;
-        EncoderMemory memory;
+        EncoderCaches caches;
     };
-    /// The networks' state between two chunks. Except for `encoderState`, it is replaced, never changed in
-    /// place.
+    /// The networks' state between two chunks. Except for `encoderState`, arrays are replaced, never changed
+    /// in place.
     struct NetworkState {
-        EncoderMemory encoder;
-        std::optional<platform::MLState> encoderState;
-        Decoder decoder;
-        /// The next chunk's output, once it is computed. `encoder` is then the state after it.
-        std::optional<EncoderOutput> prefetched = {};
+        EncoderCaches encoderCaches;
+        std::optional<platform::MLState> encoderState; ///< only for an encoder that keeps its caches itself
+        DecoderState decoderState;
+        /// The next chunk's frames, if it was encoded ahead. In this case, `encoderCaches` already are those
+        /// that the chunk after it needs.
+        std::optional<EncoderOutput> encodedChunk = {};
     };
     /// The position in the stream, and the state of the networks there.
     struct Stream {
-        std::optional<NetworkState> networks; ///< set once the models are loaded
-        std::int64_t frameBase = 0;           ///< number of 80 ms frames before the next chunk
+        std::optional<NetworkState> networkState; ///< set once the models are loaded
+        std::int64_t frameBase = 0;               ///< number of 80 ms frames before the next chunk
         std::int64_t processedChunks = 0;
         std::int64_t quietChunks = 0; ///< quiet chunks in a row
     };
-    /// A stretch of speech that may have to be decoded again. It is measured in windows of 80 ms, the length
-    /// of a frame.
+    /// A stretch of speech that may have to be decoded again. Positions and lengths are in frames of 80 ms.
     struct Span {
-        /// The first and last loud window, the number of loud ones, and how many quiet ones `audio` has
-        /// before them.
-        std::int64_t startFrame = 0, lastSpeechFrame = 0, speechWindows = 0, preRollFrames = 0;
-        std::int64_t silentRun = 0; ///< quiet windows in a row at the end
+        std::int64_t startFrame = 0, lastSpeechFrame = 0; ///< the first and the last loud frame
+        std::int64_t loudFrames = 0;                      ///< number of loud frames
+        std::int64_t quietFramesBefore = 0;               ///< quiet frames at the beginning of `audio`
+        std::int64_t quietFramesAtEnd = 0;
         std::vector<float> audio;
         bool overflowed = false; ///< too long to be decoded again
     };
-    /// The search for speech that yielded no words.
-    struct Rescue {
-        std::int64_t frameCursor = 0;   ///< position of the next window to examine
-        std::optional<Span> open;       ///< the stretch that hasn't ended yet
-        std::vector<float> preRollTail; ///< the last quiet windows
+    /// Keeps track of where speech begins and ends, to decode it again if it yields no words (a "rescue").
+    struct SpeechTracker {
+        std::int64_t nextFrame = 0;        ///< the next frame to examine
+        std::optional<Span> openSpan;      ///< the stretch of speech that hasn't ended yet
+        std::vector<float> lastQuietAudio; ///< the last quiet frames, which will precede the next stretch
     };
     struct Tokens {
         std::vector<int> ids;
@@ -204,24 +212,25 @@ private:
     };
     /// The state before the chunk that is being decoded or has failed.
     struct Checkpoint {
-        /// Where rescued tokens were inserted into the two lists, and how many.
+        /// Where a rescue inserted tokens into the lists of ids and of timings, and how many.
         struct Insertion {
-            std::size_t id, idCount, timing, timingCount;
+            std::size_t idPosition, idCount, timingPosition, timingCount;
         };
         Stream stream;
-        Rescue rescue;
+        SpeechTracker speechTracker;
         std::int64_t detectedBlankSpanCount, blankRescueCount;
         std::size_t idCount, timingCount;
         std::optional<std::string> firstDetectedLanguage;
-        std::optional<std::u32string> biasState;
-        std::vector<Insertion> insertions = {}; ///< rescued tokens that were inserted since then
+        std::optional<std::u32string> biasState; ///< the `matchState` of `vocabularyBias_`
+        std::vector<Insertion> insertions = {};  ///< made since the checkpoint
     };
 
     // Loading
     SharedNemotronMultilingualModels open(const platform::Path& folder) const;
-    void warmUp(const SharedNemotronMultilingualModels& models, std::int64_t batchLength) const;
+    void warmUp(const SharedNemotronMultilingualModels& models, std::int64_t framesPerBatch) const;
     void switchTo(SharedNemotronMultilingualModels& models, const std::optional<platform::Path>& folder);
     void rebuildVocabularyBias();
+    /// If no network returns scores ("logits"), without which no term can be favoured, adds one that does.
     void loadLogitsStepDecoderForVocabulary(SharedNemotronMultilingualModels& models,
                                             const platform::Path& folder) const;
     static NetworkState initialNetworkState(const NemotronMultilingualStreamingConfig& config,
@@ -233,77 +242,87 @@ private:
     bool isReady() const;
     void requireReady() const;
     void decodeCompleteChunks();
+    /// Decodes a chunk and keeps track of its speech. If this fails, the next call begins by undoing it.
+    /// `next` is the chunk after it, if complete.
     void processChunkTracked(std::span<const float> chunk, std::span<const float> next);
-    void saveCheckpoint(); ///< restores an existing one first
-    void restoreCheckpoint();
+    void saveCheckpoint();
+    void undoFailedChunk(); ///< returns to the checkpoint, if there is one
 
     // Chunks
     void processChunk(std::span<const float> chunk, std::span<const float> next);
     bool isQuiet(std::span<const float> chunk) const;
-    bool mayLookAhead(std::span<const float> next) const;
-    std::optional<Encoding> encode(std::span<const float> chunk, NemotronMelExtractor& extractor,
-                                   const EncoderMemory& memory, bool isLookAhead);
+    bool mayEncodeAhead(std::span<const float> next) const;
+    /// Whether a chunk is encoded now, to be decoded next, or ahead, while the previous one is being decoded.
+    enum class When { now, ahead };
+    std::optional<Encoding> encode(std::span<const float> chunk, const EncoderCaches& caches, When when);
 
     // Tokens
-    void decode(const EncoderOutput& output, Decoder& decoder);
-    void decodeSpeculatively(const EncoderOutput& output, Decoder& decoder);
-    void decodeFrame(const EncoderOutput& output, std::int64_t frame, Decoder& decoder, int maxTokens,
-                     bool isDrain);
-    /// The next token, and the prediction network's state after the last one.
-    struct Choice {
-        int token;
-        Array hidden, cell;
-    };
-    Choice step(const Decoder& decoder, bool hasProjection, bool isDrain);
-    Features tokenInput(const Decoder& decoder, bool isDrain) const;
-    platform::MLModel::Features predict(NemotronNetwork network, Features input, bool freshOutputs = false);
+    void decode(const EncoderOutput& output, DecoderState& state);
+    void decodeSpeculatively(const EncoderOutput& output, DecoderState& state);
+    /// Whether to find all tokens of a frame, or the rest, because `decodeSpeculatively` has found the first.
+    enum class FramePart { all, rest };
+    void decodeFrame(const EncoderOutput& output, std::int64_t frame, DecoderState& state, FramePart part);
+    DecoderState step(const DecoderState& state, bool usesProjectedFrame, FramePart part);
+    Features tokenInput(const DecoderState& state) const;
+    /// Runs a network. The next call for this network may overwrite the arrays that this one returns.
+    platform::MLModel::Features predict(NemotronNetwork network, Features input);
+    /// Whether to use a network that returns scores (logits), so that the user's terms can be favoured.
     bool vocabularyBiasPrefersLogits() const;
     int selectToken(const Array& logits);
     int selectToken(std::span<const float> scores);
     void emit(int token, std::int64_t frame);
+    /// If `useForcedPrefix_` is set, lets the decoder continue as if it had just found the chosen language's
+    /// tag.
     void applyForcedPrefixIfNeeded();
-    void seedForcedPrefix();
+    void applyForcedPrefixOrLogError();
 
-    // Rescue and publication
-    bool rescueActive() const;
+    // Rescue: decoding speech again that yielded no words
+    bool rescuesMissedWords() const;
     void updateRescueSpans(std::span<const float> chunk, std::int64_t chunkStartFrame);
     void closeSpanAndMaybeRescue();
     void rescueDecode(const Span& span);
     std::size_t insertRescued(Tokens rescued, std::int64_t endFrame);
     static bool spanEmittedLexicalToken(std::span<const TokenTiming> timings, std::int64_t startFrame,
                                         std::int64_t lastSpeechFrame);
-    std::size_t idPosition(std::size_t timingIndex) const;
-    std::size_t publishableIds() const;
-    void publishPartialTranscript(bool isFinal);
+    std::size_t tokenIndexOfTiming(std::size_t timingIndex) const;
+
+    // Publication
+    std::size_t settledTokenCount() const;
+    /// The text is settled up to the point where a rescue may still insert words into it.
+    enum class TextPart { settled, all };
+    void publishPartialTranscript(TextPart part);
 
     const AppLogger logger_{"NemotronMultilingualStreaming"};
     const Tuning tuning_;
 
-    platform::OperationGate loadingGate_; ///< for one load at a time
+    platform::OperationGate loadingGate_; ///< admits one load at a time
     platform::RunningOperations loading_;
 
-    // Admits one call at a time that uses networks. Only this call changes the members below, up to the
-    // atomic ones.
-    mutable platform::OperationGate gate_;
+    // Held by each call that runs neural networks, so that they take turns. Guards the members from here to
+    // `allocatesTokenInputs_`.
+    mutable platform::OperationGate callGate_;
+    /// Arrays for the networks' outputs, to be reused.
     std::map<NemotronNetwork, platform::MLPredictionOptions> predictionOptions_;
-    std::optional<NemotronMelExtractor> melExtractor_, prefetchMelExtractor_;
+    std::optional<NemotronMelExtractor> melExtractor_;
+    std::optional<NemotronMelExtractor> prefetchMelExtractor_; ///< for a chunk that is encoded ahead
     std::optional<platform::Path> modelDirectory_; ///< of the networks, if they were loaded from one
     std::optional<NemotronVocabularyBias> vocabularyBias_;
     std::optional<std::string> currentLanguageCode_;
     std::optional<std::string> lastDeliveredPartialText_;
     Stream stream_;
-    Rescue rescue_;
-    std::optional<Tokens> rescued_; ///< the tokens of a running rescue, kept apart from the text's own
+    SpeechTracker speechTracker_;
+    std::optional<Tokens> rescuedTokens_; ///< gets the new tokens while speech is decoded again
     std::optional<Checkpoint> checkpoint_;
     // Inputs that are reused for each step.
     std::optional<Array> encoderStep_, encoderProjStep_, projectionWindow_;
     const Array tokenInput_{{1, 1}, platform::MLMultiArrayDataType::int32};
     const Array tokenLength_ = Array::ofInts({1}, {1});
-    bool usesFreshTokenInputs_ = false;
-    std::vector<float> scores_;
+    /// Whether each step gets new arrays instead of `tokenInput_` and `tokenLength_`.
+    bool allocatesTokenInputs_ = false;
 
     std::atomic<std::int32_t> currentPromptId_;
     std::atomic<bool> useForcedPrefix_ = false;
+    // Statistics, which the public functions with the same names explain.
     std::atomic<std::uint64_t> prepNanos_ = 0, encNanos_ = 0, decNanos_ = 0;
     std::atomic<std::int64_t> chunkCount_ = 0, vadSkipCount_ = 0, specWindowsTotal_ = 0,
                               specWindowsAllBlank_ = 0, specWindowsHitNonBlank_ = 0,
@@ -311,12 +330,12 @@ private:
 
     LiveAudio audio_; ///< begins with the first sample that isn't decoded yet
 
-    /// Guards everything below. All except the callback is written only under the gate, so its holder may
-    /// read it without this mutex.
+    /// Guards everything below. All except the callback is written only by the call that `callGate_` has
+    /// admitted, so this call may read it without the mutex.
     mutable std::mutex mutex_;
     NemotronMultilingualStreamingConfig config_;
     NemotronNetworks networks_;
-    std::int64_t jointNoEncProjBatchedK_ = 8; ///< frames that `jointNoEncProjBatched` takes at once
+    std::int64_t framesPerBatch_ = 8; ///< how many frames the network `jointNoEncProjBatched` takes at once
     platform::MLModelConfiguration mlConfiguration_;
     std::vector<CustomVocabularyTerm> vocabularyTerms_;
     std::shared_ptr<const NemotronMultilingualTokenizer> tokenizer_;

@@ -36,14 +36,12 @@ private:
 
 void Manager::processChunkTracked(std::span<const float> chunk, std::span<const float> next) {
     saveCheckpoint();
-    if (!rescueActive()) {
-        processChunk(chunk, next);
-    } else {
-        const std::int64_t startFrame = rescue_.frameCursor;
-        processChunk(chunk, next);
-        rescue_.frameCursor += std::ssize(chunk) / ASRConstants::samplesPerEncoderFrame;
+    processChunk(chunk, next);
+    if (rescuesMissedWords()) {
+        const std::int64_t startFrame = speechTracker_.nextFrame;
+        speechTracker_.nextFrame += std::ssize(chunk) / ASRConstants::samplesPerEncoderFrame;
         updateRescueSpans(chunk, startFrame);
-        publishPartialTranscript(false);
+        publishPartialTranscript(TextPart::settled); // missed words may still be inserted into the rest
     }
     checkpoint_.reset();
 }
@@ -65,93 +63,92 @@ void Manager::processChunk(std::span<const float> chunk, std::span<const float> 
         }
     }
 
-    NetworkState& state = *stream_.networks;
-    if (!state.prefetched) {
-        auto encoding = encode(chunk, *melExtractor_, state.encoder, false);
+    NetworkState& state = *stream_.networkState;
+    if (!state.encodedChunk) {
+        auto encoding = encode(chunk, state.encoderCaches, When::now);
         if (!encoding) throw ASRError::processingFailed("Encoder failed to produce output");
-        state.encoder = std::move(encoding->memory);
-        state.prefetched = std::move(encoding->output);
+        state.encoderCaches = std::move(encoding->caches);
+        state.encodedChunk = std::move(encoding->output);
     }
-    const EncoderOutput output = *std::exchange(state.prefetched, std::nullopt);
+    const EncoderOutput output = *std::exchange(state.encodedChunk, std::nullopt);
 
     // The next chunk is encoded while this one is decoded.
-    platform::TaskGroup<std::optional<Encoding>> lookAhead;
-    if (mayLookAhead(next))
-        lookAhead.add([this, next, memory = state.encoder] {
-            return encode(next, *prefetchMelExtractor_, memory, true);
-        });
+    std::optional<Encoding> nextEncoding;
+    platform::TaskGroup<> encodingAhead;
+    if (mayEncodeAhead(next))
+        encodingAhead.add(
+            [&, caches = state.encoderCaches] { nextEncoding = encode(next, caches, When::ahead); });
 
-    const Stopwatch decoding;
+    const Stopwatch decodingTime;
     const std::size_t tokensBefore = accumulatedTokenIds_.size();
-    Decoder decoder = state.decoder;
-    decode(output, decoder);
-    decoding.addTo(decNanos_);
-    state.decoder = std::move(decoder);
-    // If the rescue is on, the text is published later, once it is clear that nothing was missed.
-    if (accumulatedTokenIds_.size() > tokensBefore && !rescueActive()) publishPartialTranscript(false);
+    decode(output, state.decoderState);
+    decodingTime.addTo(decNanos_);
+    // If missed words are looked for afterwards, the text is published only then.
+    if (accumulatedTokenIds_.size() > tokensBefore && !rescuesMissedWords())
+        publishPartialTranscript(TextPart::all);
 
-    for (std::optional<Encoding>& ahead : lookAhead.results()) {
-        if (!ahead) continue;
-        state.encoder = std::move(ahead->memory);
-        state.prefetched = std::move(ahead->output);
+    encodingAhead.results(); // waits, and throws if encoding failed
+    if (nextEncoding) {
+        state.encoderCaches = std::move(nextEncoding->caches);
+        state.encodedChunk = std::move(nextEncoding->output);
     }
     stream_.frameBase += output.encoded.shape()[2];
     ++stream_.processedChunks;
 }
 
-bool Manager::mayLookAhead(std::span<const float> next) const {
-    return !next.empty() && !stream_.networks->encoderState &&
-           !(tuning_.vadRmsThreshold > 0 && isQuiet(next)) &&
-           !platform::environment::get("VANTORAUDIO_DISABLE_TRIPLE_STAGE");
+bool Manager::mayEncodeAhead(std::span<const float> next) const {
+    // "Triple stage" means that features, encoder and decoder work at the same time.
+    const bool isDisabled = platform::environment::get("VANTORAUDIO_DISABLE_TRIPLE_STAGE").has_value();
+    const bool mayBeSkipped = tuning_.vadRmsThreshold > 0 && isQuiet(next);
+    // An encoder that keeps its caches itself never works ahead.
+    const bool hasOwnCaches = stream_.networkState->encoderState.has_value();
+    return !isDisabled && !next.empty() && !mayBeSkipped && !hasOwnCaches;
 }
 
 /// Encodes a chunk. Changes only the extractor's scratch memory, the counters and a stateful encoder's state.
 /// Returns nothing if the encoder returns no frames.
-std::optional<Manager::Encoding> Manager::encode(std::span<const float> chunk,
-                                                 NemotronMelExtractor& extractor, const EncoderMemory& memory,
-                                                 bool isLookAhead) {
-    const Stopwatch preparing;
-    const Array mel = extractor.melSpectrogram(chunk);
-    if (!isLookAhead) preparing.addTo(prepNanos_);
+std::optional<Manager::Encoding> Manager::encode(std::span<const float> chunk, const EncoderCaches& caches,
+                                                 When when) {
+    const Stopwatch preparationTime;
+    const Array mel = (when == When::ahead ? prefetchMelExtractor_ : melExtractor_)->melSpectrogram(chunk);
+    if (when == When::now) preparationTime.addTo(prepNanos_); // work done ahead delays nothing
 
-    const Stopwatch encoding;
-    Features input{{"mel", NemotronMelCache::prepend(memory.mel, mel, config_)},
+    const Stopwatch encodingTime;
+    Features input{{"mel", NemotronMelCache::prepend(caches.mel, mel, config_)},
                    {"mel_length", Array::ofInts({1}, {std::int32_t(config_.totalMelFrames)})},
-                   {"cache_len", memory.length},
+                   {"cache_len", caches.length},
                    {"prompt_id", Array::ofInts({1}, {currentPromptId_})}};
-    const auto& encoderState = stream_.networks->encoderState;
-    platform::MLModel::Features output;
-    if (encoderState) {
-        const auto options = predictionOptions_.find(encoder);
-        output = networks_.at(encoder).prediction(
-            platform::MLDictionaryFeatureProvider(std::move(input)), *encoderState,
-            options == predictionOptions_.end() ? platform::MLPredictionOptions() : options->second);
-    } else {
-        input.emplace("cache_channel", memory.channel);
-        input.emplace("cache_time", memory.time);
-        // When encoding ahead, the current chunk's frames are still being read and mustn't be overwritten.
-        output = predict(encoder, std::move(input), isLookAhead);
+    const auto& encoderState = stream_.networkState->encoderState;
+    if (!encoderState) {
+        input.emplace("cache_channel", caches.channel);
+        input.emplace("cache_time", caches.time);
     }
+    const platform::MLDictionaryFeatureProvider provider(std::move(input));
+    const platform::MLModel& network = networks_.at(encoder);
+    platform::MLModel::Features output;
+    if (encoderState)
+        output = network.prediction(provider, *encoderState, predictionOptions_[encoder]);
+    else if (when == When::now)
+        output = network.prediction(provider, predictionOptions_[encoder]);
+    else // into new arrays, because the current chunk's frames are still being read
+        output = network.prediction(provider);
     const auto encoded = output->multiArray("encoded");
     if (!encoded || encoded->shape().size() != 3) return std::nullopt;
     auto projection = output->multiArray("encoder_proj");
     if (projection && (projection->shape().size() != 3 || projection->shape()[1] < encoded->shape()[2]))
         throw ASRError::processingFailed("The encoder's projection doesn't fit its frames");
     Encoding result{.output = {*encoded, std::move(projection)},
-                    .memory = {.channel = output->multiArray("cache_channel_out").value_or(memory.channel),
-                               .time = output->multiArray("cache_time_out").value_or(memory.time),
-                               .length = output->multiArray("cache_len_out").value_or(memory.length),
+                    .caches = {.channel = output->multiArray("cache_channel_out").value_or(caches.channel),
+                               .time = output->multiArray("cache_time_out").value_or(caches.time),
+                               .length = output->multiArray("cache_len_out").value_or(caches.length),
                                .mel = NemotronMelCache::extract(mel, config_)}};
-    if (!isLookAhead) encoding.addTo(encNanos_);
+    if (when == When::now) encodingTime.addTo(encNanos_);
     return result;
 }
 
-platform::MLModel::Features Manager::predict(NemotronNetwork network, Features input, bool freshOutputs) {
-    const platform::MLDictionaryFeatureProvider provider(std::move(input));
-    const auto options = predictionOptions_.find(network);
-    if (freshOutputs || options == predictionOptions_.end())
-        return networks_.at(network).prediction(provider);
-    return networks_.at(network).prediction(provider, options->second);
+platform::MLModel::Features Manager::predict(NemotronNetwork network, Features input) {
+    return networks_.at(network).prediction(platform::MLDictionaryFeatureProvider(std::move(input)),
+                                            predictionOptions_[network]);
 }
 
 } // namespace vantor

@@ -34,24 +34,24 @@ bool nemotronBiasLogEnabled() {
 } // namespace
 
 void Manager::setLanguage(const std::optional<std::string>& language) {
-    const platform::OperationGate::UncancellableTurn turn(gate_);
-    restoreCheckpoint();
+    const platform::OperationGate::UncancellableTurn turn(callGate_);
+    undoFailedChunk();
     const std::int64_t id = config_.promptId(language);
     currentPromptId_ = std::int32_t(id);
     currentLanguageCode_ = language;
     logger_.info(fmt::format("Prompt id set to {} for language {}", id, language.value_or("auto")));
-    seedForcedPrefix();
+    applyForcedPrefixOrLogError();
 }
 
 void Manager::setForcedPrefix(bool enabled) {
-    const platform::OperationGate::UncancellableTurn turn(gate_);
-    restoreCheckpoint();
+    const platform::OperationGate::UncancellableTurn turn(callGate_);
+    undoFailedChunk();
     useForcedPrefix_ = enabled;
     logger_.info(enabled ? "Forced prefix enabled" : "Forced prefix disabled");
-    seedForcedPrefix();
+    applyForcedPrefixOrLogError();
 }
 
-void Manager::seedForcedPrefix() {
+void Manager::applyForcedPrefixOrLogError() {
     try {
         applyForcedPrefixIfNeeded();
     } catch (const platform::Error& error) {
@@ -61,7 +61,7 @@ void Manager::seedForcedPrefix() {
 
 void Manager::applyForcedPrefixIfNeeded() {
     if (!useForcedPrefix_ || !currentLanguageCode_ || !tokenizer_ || !networks_.contains(decoder) ||
-        !stream_.networks)
+        !stream_.networkState)
         return;
     const std::string& language = *currentLanguageCode_;
     const auto tag = tokenizer_->langTagTokenId(language);
@@ -69,8 +69,8 @@ void Manager::applyForcedPrefixIfNeeded() {
         logger_.info("Forced prefix: no lang-tag token for " + language + "; skipping seed");
         return;
     }
-    Decoder& state = stream_.networks->decoder;
-    const auto output = predict(decoder, tokenInput({*tag, state.hidden, state.cell}, false), true);
+    DecoderState& state = stream_.networkState->decoderState;
+    const auto output = predict(decoder, tokenInput({*tag, state.hidden, state.cell}));
     const auto hidden = output->multiArray("h_out"), cell = output->multiArray("c_out");
     if (!hidden || !cell) {
         logger_.warning("Forced prefix: decoder did not return h_out/c_out; skipping");
@@ -79,15 +79,15 @@ void Manager::applyForcedPrefixIfNeeded() {
     state = {*tag, *hidden, *cell};
     {
         std::lock_guard lock(mutex_);
-        if (!firstDetectedLanguage_) firstDetectedLanguage_ = language;
+        if (!firstDetectedLanguage_) firstDetectedLanguage_ = language; // as if the tag had been detected
     }
     logger_.info(
         fmt::format("Forced prefix: seeded decoder with lang-tag token id {} for {}", *tag, language));
 }
 
 void Manager::setCustomVocabulary(std::vector<CustomVocabularyTerm> terms) {
-    const platform::OperationGate::UncancellableTurn turn(gate_);
-    restoreCheckpoint();
+    const platform::OperationGate::UncancellableTurn turn(callGate_);
+    undoFailedChunk();
     {
         std::lock_guard lock(mutex_);
         vocabularyTerms_ = std::move(terms);
@@ -110,13 +110,14 @@ void Manager::rebuildVocabularyBias() {
                       "decoder_joint_noencproj or decoder_joint asset to enable it.");
         return;
     }
-    constexpr float greatest = NemotronVocabularyBias::maxBoost;
+    // Recognisers that rescore whole words use greater weights. They aren't suitable for single tokens.
+    constexpr float maxBoost = NemotronVocabularyBias::maxBoost;
     if (const auto tooLarge = std::ranges::count_if(
-            vocabularyTerms_, [](const auto& term) { return term.weight && *term.weight > greatest; }))
+            vocabularyTerms_, [](const auto& term) { return term.weight && *term.weight > maxBoost; }))
         logger_.warning(fmt::format(
             "Custom vocabulary: {} term(s) with weight > {:.1f} use the {:.1f} default instead (a weight "
             "that large is a CTC rescoring value, not a per-token logit bonus)",
-            tooLarge, greatest, defaultBoost));
+            tooLarge, maxBoost, defaultBoost));
     TokenPieces pieces = tokenizer_->base().vocabulary();
     std::erase_if(pieces,
                   [&](const auto& piece) { return piece.first < 0 || piece.first >= config_.vocabSize; });
@@ -169,12 +170,11 @@ int Manager::selectToken(std::span<const float> scores) {
     }
     if (chosen != best && nemotronBiasLogEnabled()) {
         const auto describe = [&](int id) {
-            const std::string* piece = tokenizer_ ? tokenizer_->rawToken(id) : nullptr;
-            return fmt::format("'{}'({})",
-                               id == blank ? "<blank>"
-                               : piece     ? *piece
-                                           : "?",
-                               platform::numbers::toText(scores[std::size_t(id)], true));
+            const std::string* const piece = tokenizer_ ? tokenizer_->rawToken(id) : nullptr;
+            const std::string text = id == blank ? "<blank>" : piece ? *piece : "?";
+            constexpr bool keepsPointZero = true; // "5.0", not "5"
+            return fmt::format("'{}'({})", text,
+                               platform::numbers::toText(scores[std::size_t(id)], keepsPointZero));
         };
         platform::streams::writeStandardError("bias-flip: " + describe(best) + " -> " + describe(chosen) +
                                               "\n");

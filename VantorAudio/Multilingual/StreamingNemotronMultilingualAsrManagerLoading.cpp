@@ -20,11 +20,10 @@ using enum NemotronNetwork;
 
 namespace {
 
-/// A network, the environment variable that selects its compute units, and the message to log.
 struct OptionalNetwork {
     NemotronNetwork network;
-    const char* variable;
-    const char* message;
+    const char* computeUnitsVariable; ///< the environment variable that selects its compute units
+    const char* message;              ///< logged once it is loaded; see NemotronNetwork for "B3+B1"
 };
 constexpr OptionalNetwork optionalNetworks[]{
     {decoder, "VANTORAUDIO_DECODER_CU", nullptr},
@@ -37,13 +36,18 @@ constexpr OptionalNetwork optionalNetworks[]{
      "Loaded joint_noencproj_batched — smart speculative-blank path available"},
 };
 
-void logSpeculation(const AppLogger& logger, bool hasBatchedJoint, std::int64_t batchLength) {
+/// Logs whether tokens are looked for in several frames at once (`decodeSpeculatively`), which messages call
+/// "smart-spec". K is the number of frames.
+void logSpeculation(const AppLogger& logger, const NemotronNetworks& networks, std::int64_t framesPerBatch) {
+    if (NemotronNetworkFiles::framesPerBatch(networks))
+        logger.info(fmt::format("Smart-spec K = {} (from joint_noencproj_batched encoder_proj input shape)",
+                                framesPerBatch));
     const char* const variable = "VANTORAUDIO_ENABLE_SMART_SPECULATIVE";
     const auto setting = platform::environment::get(variable);
-    if (NemotronNetworkFiles::isSetToFalse(variable))
+    if (isVariableFalse(variable))
         logger.info("Smart-spec: explicitly disabled via VANTORAUDIO_ENABLE_SMART_SPECULATIVE=" + *setting);
-    else if (hasBatchedJoint)
-        logger.info(fmt::format("Smart-spec: enabled (default-on; assets present; K={})", batchLength));
+    else if (networks.contains(jointNoEncProjBatched))
+        logger.info(fmt::format("Smart-spec: enabled (default-on; assets present; K={})", framesPerBatch));
     else
         logger.log(setting ? AppLogger::Level::warning : AppLogger::Level::info,
                    "Smart-spec: assets missing (joint_noencproj_batched.mlpackage); falling back to legacy "
@@ -56,7 +60,7 @@ void Manager::loadModels(const platform::Path& folder) {
     const platform::RunningOperations::Scope scope(loading_);
     const platform::OperationGate::Turn loadingTurn(loadingGate_);
     SharedNemotronMultilingualModels models = open(folder);
-    const platform::OperationGate::Turn turn(gate_);
+    const platform::OperationGate::Turn turn(callGate_); // until now, other calls could use the old models
     switchTo(models, folder);
     logger_.info(
         fmt::format("Nemotron multilingual models loaded successfully ({}ms chunks).", config_.chunkMs));
@@ -68,14 +72,14 @@ void Manager::loadFromShared(const SharedNemotronMultilingualModels& shared) {
     const platform::RunningOperations::Scope scope(loading_);
     const platform::OperationGate::Turn loadingTurn(loadingGate_); // the last call's models win
     SharedNemotronMultilingualModels models = shared;
-    const platform::OperationGate::Turn turn(gate_);
+    const platform::OperationGate::Turn turn(callGate_);
     switchTo(models, std::nullopt);
     logger_.info(fmt::format("Nemotron multilingual manager initialized from shared models ({}ms chunks).",
                              config_.chunkMs));
 }
 
-/// Loads what is needed from the folder, and warms it up. If none of its networks finds tokens, adds the
-/// previous ones.
+/// Loads what is needed from the folder, and warms it up. If the folder has no networks that find tokens,
+/// adds those of the models in use, if they fit.
 SharedNemotronMultilingualModels Manager::open(const platform::Path& folder) const {
     logger_.info("Loading Nemotron multilingual CoreML models from " + folder.string() + "...");
     const platform::Path metadata = folder / names::metadata;
@@ -90,56 +94,54 @@ SharedNemotronMultilingualModels Manager::open(const platform::Path& folder) con
 
     SharedNemotronMultilingualModels models{
         .networks = {}, .config = config, .tokenizer = {}, .mlConfiguration = {}};
-    NemotronNetworks before;
-    std::int64_t batchLength;
-    bool wantsScores;
+    NemotronNetworks previousNetworks;
+    std::int64_t framesPerBatch;
+    bool hasVocabularyTerms;
     {
         std::lock_guard lock(mutex_);
         models.mlConfiguration = mlConfiguration_;
-        batchLength = jointNoEncProjBatchedK_;
-        wantsScores = !vocabularyTerms_.empty();
+        framesPerBatch = framesPerBatch_;
+        hasVocabularyTerms = !vocabularyTerms_.empty();
         // The previous networks can only be used with the new encoder if these sizes are the same.
-        const auto sizes = [](const NemotronMultilingualStreamingConfig& of) {
-            return std::tuple(of.vocabSize, of.blankIdx, of.encoderDim, of.decoderHidden, of.decoderLayers);
+        const auto sizes = [](const NemotronMultilingualStreamingConfig& c) {
+            return std::tuple(c.vocabSize, c.blankIdx, c.encoderDim, c.decoderHidden, c.decoderLayers);
         };
-        if (sizes(config) == sizes(config_)) before = networks_;
+        if (sizes(config) == sizes(config_)) previousNetworks = networks_;
     }
 
-    const auto load = [&](NemotronNetwork network, const char* variable) {
+    const auto load = [&](NemotronNetwork network, const char* computeUnitsVariable) {
         const platform::Path file = NemotronNetworkFiles::locateModelBundle(folder, network, logger_);
-        models.networks.emplace(
-            network, platform::MLModel(file, variable ? NemotronNetworkFiles::computeUnitOverride(
-                                                            variable, models.mlConfiguration, logger_)
-                                                      : models.mlConfiguration));
+        auto configuration = models.mlConfiguration;
+        if (computeUnitsVariable)
+            configuration =
+                NemotronNetworkFiles::computeUnitOverride(computeUnitsVariable, configuration, logger_);
+        models.networks.emplace(network, platform::MLModel(file, configuration));
     };
     load(encoder, "VANTORAUDIO_ENCODER_CU");
     if (NemotronNetworkFiles::encoderIsStateful(models.networks))
         logger_.info("Loaded stateful encoder (MLState cache) — using ANE-resident cache path");
+    bool hasFused = false;
     for (const OptionalNetwork& next : optionalNetworks) {
-        // One fused network is enough. They are tried in order of speed, the fastest first.
-        const auto has = [&](NemotronNetwork network) { return models.networks.contains(network); };
-        if ((next.network == decoderJointNoEncProj || next.network == decoderJoint) &&
-            (has(decoderJointArgmax) || has(decoderJointNoEncProj)))
-            continue;
+        // Of the three fused networks, load only the first that is there, which is the fastest.
+        const bool isFused = next.network == decoderJointArgmax || next.network == decoderJointNoEncProj ||
+                             next.network == decoderJoint;
+        if (isFused && hasFused) continue;
         if (!NemotronNetworkFiles::find(folder, next.network)) continue;
-        load(next.network, next.variable);
+        load(next.network, next.computeUnitsVariable);
         if (next.message) logger_.info(next.message);
+        hasFused |= isFused;
     }
     // Networks of two folders may differ in training. The previous ones are only added if there would be no
     // text otherwise.
-    if (!NemotronNetworkFiles::hasDecodePath(models.networks)) models.networks.merge(before);
+    if (!NemotronNetworkFiles::hasDecodePath(models.networks)) models.networks.merge(previousNetworks);
     NemotronNetworkFiles::requireCompatible(models.networks, config);
-    if (wantsScores) loadLogitsStepDecoderForVocabulary(models, folder);
-    if (const auto length = NemotronNetworkFiles::batchLength(models.networks)) {
-        batchLength = *length;
-        logger_.info(fmt::format("Smart-spec K = {} (from joint_noencproj_batched encoder_proj input shape)",
-                                 *length));
-    }
-    logSpeculation(logger_, models.networks.contains(jointNoEncProjBatched), batchLength);
+    if (hasVocabularyTerms) loadLogitsStepDecoderForVocabulary(models, folder);
+    framesPerBatch = NemotronNetworkFiles::framesPerBatch(models.networks).value_or(framesPerBatch);
+    logSpeculation(logger_, models.networks, framesPerBatch);
 
     models.tokenizer = std::make_shared<const NemotronMultilingualTokenizer>(folder / names::tokenizer,
                                                                              config.langTagTokenIds);
-    warmUp(models, batchLength);
+    warmUp(models, framesPerBatch);
     return models;
 }
 
@@ -149,25 +151,25 @@ void Manager::switchTo(SharedNemotronMultilingualModels& models,
                        const std::optional<platform::Path>& folder) {
     std::map<NemotronNetwork, platform::MLPredictionOptions> options;
     for (const auto& [network, model] : models.networks)
-        if (auto own = NemotronNetworkFiles::makePredictionOptions(model))
-            options.emplace(network, *std::move(own));
+        if (auto modelOptions = NemotronNetworkFiles::makePredictionOptions(model))
+            options.emplace(network, *std::move(modelOptions));
     NetworkState state = initialNetworkState(models.config, models.networks);
-    NemotronMelExtractor now(int(models.config.melFeatures)), ahead(int(models.config.melFeatures));
+    const int melFeatures = int(models.config.melFeatures);
+    NemotronMelExtractor melExtractor(melFeatures), prefetchMelExtractor(melFeatures);
     const bool hasSameVocabulary =
         tokenizer_ && tokenizer_->base().vocabulary() == models.tokenizer->base().vocabulary();
 
-    restoreCheckpoint();
+    undoFailedChunk();
     predictionOptions_ = std::move(options);
-    melExtractor_.emplace(std::move(now));
-    prefetchMelExtractor_.emplace(std::move(ahead));
+    melExtractor_.emplace(std::move(melExtractor));
+    prefetchMelExtractor_.emplace(std::move(prefetchMelExtractor));
     modelDirectory_ = folder;
     currentPromptId_ = std::int32_t(models.config.defaultPromptId);
     {
         std::lock_guard lock(mutex_);
         config_ = models.config;
         networks_.swap(models.networks);
-        jointNoEncProjBatchedK_ =
-            NemotronNetworkFiles::batchLength(networks_).value_or(jointNoEncProjBatchedK_);
+        framesPerBatch_ = NemotronNetworkFiles::framesPerBatch(networks_).value_or(framesPerBatch_);
         mlConfiguration_ = models.mlConfiguration;
         tokenizer_ = models.tokenizer;
         if (!hasSameVocabulary) {
@@ -183,12 +185,13 @@ Manager::NetworkState Manager::initialNetworkState(const NemotronMultilingualStr
                                                    const NemotronNetworks& networks) {
     const auto caches = EncoderCacheManager::createInitialCaches(
         {.channelShape = config.cacheChannelShape, .timeShape = config.cacheTimeShape, .lenShape = {1}});
-    caches.len.set(0, 1);
+    caches.len.fill(1); // the start value that these encoders expect
     const Array::Shape shape{config.decoderLayers, 1, config.decoderHidden};
-    NetworkState state{.encoder = {caches.channel, caches.time, caches.len},
+    NetworkState state{.encoderCaches = {caches.channel, caches.time, caches.len},
                        .encoderState = {},
-                       .decoder = {int(config.blankIdx), Array(shape, MLMultiArrayDataType::float32),
-                                   Array(shape, MLMultiArrayDataType::float32)}};
+                       .decoderState = {.lastToken = int(config.blankIdx),
+                                        .hidden = Array(shape, MLMultiArrayDataType::float32),
+                                        .cell = Array(shape, MLMultiArrayDataType::float32)}};
     if (NemotronNetworkFiles::encoderIsStateful(networks))
         state.encoderState = networks.at(encoder).makeState();
     return state;
@@ -196,20 +199,20 @@ Manager::NetworkState Manager::initialNetworkState(const NemotronMultilingualStr
 
 void Manager::resetStates(NetworkState state) {
     lastDeliveredPartialText_.reset();
-    stream_.networks = std::move(state);
-    rescue_ = {.frameCursor = stream_.frameBase};
+    stream_.networkState = std::move(state);
+    speechTracker_ = {.nextFrame = stream_.frameBase};
     detectedBlankSpanCount_ = blankRescueCount_ = 0;
 }
 
 /// Runs most of the networks once, so that the first chunk doesn't have to wait for one-time work.
-void Manager::warmUp(const SharedNemotronMultilingualModels& models, std::int64_t batchLength) const {
+void Manager::warmUp(const SharedNemotronMultilingualModels& models, std::int64_t framesPerBatch) const {
     const NemotronMultilingualStreamingConfig& config = models.config;
     const NemotronNetworks& networks = models.networks;
     const NetworkState state = initialNetworkState(config, networks);
     const auto zeros = [](Array::Shape shape) {
         return Array(std::move(shape), MLMultiArrayDataType::float32);
     };
-    const auto run = [&](NemotronNetwork network, Features input) {
+    const auto runIfPresent = [&](NemotronNetwork network, Features input) {
         const auto found = networks.find(network);
         if (found == networks.end()) return;
         try {
@@ -217,29 +220,31 @@ void Manager::warmUp(const SharedNemotronMultilingualModels& models, std::int64_
         } catch (const platform::Error&) { // the first chunk will report it
         }
     };
-    run(encoder, {{"mel", zeros({1, config.melFeatures, config.totalMelFrames})},
-                  {"mel_length", Array::ofInts({1}, {std::int32_t(config.totalMelFrames)})},
-                  {"cache_channel", state.encoder.channel},
-                  {"cache_time", state.encoder.time},
-                  {"cache_len", state.encoder.length},
-                  {"prompt_id", Array::ofInts({1}, {std::int32_t(config.defaultPromptId)})}});
-    const Features token{{"token", Array::ofInts({1, 1}, {state.decoder.lastToken})},
+    runIfPresent(encoder, {{"mel", zeros({1, config.melFeatures, config.totalMelFrames})},
+                           {"mel_length", Array::ofInts({1}, {std::int32_t(config.totalMelFrames)})},
+                           {"cache_channel", state.encoderCaches.channel},
+                           {"cache_time", state.encoderCaches.time},
+                           {"cache_len", state.encoderCaches.length},
+                           {"prompt_id", Array::ofInts({1}, {std::int32_t(config.defaultPromptId)})}});
+    const Features token{{"token", Array::ofInts({1, 1}, {state.decoderState.lastToken})},
                          {"token_length", Array::ofInts({1}, {1})},
-                         {"h_in", state.decoder.hidden},
-                         {"c_in", state.decoder.cell}};
+                         {"h_in", state.decoderState.hidden},
+                         {"c_in", state.decoderState.cell}};
+    const Array frame = zeros({1, config.encoderDim, 1});
     Features tokenAndFrame = token;
-    tokenAndFrame.emplace("encoder", zeros({1, config.encoderDim, 1}));
-    constexpr std::int64_t width = 640;
+    tokenAndFrame.emplace("encoder", frame);
+    constexpr std::int64_t width = NemotronNetworkFiles::projectionWidth;
+    const Array prediction = zeros({1, width, 1}); // the usual shape of what `decoder` returns
     if (networks.contains(decoderJointArgmax)) {
-        run(decoderJointArgmax, tokenAndFrame);
+        runIfPresent(decoderJointArgmax, tokenAndFrame);
     } else if (networks.contains(decoderJoint)) {
-        run(decoderJoint, tokenAndFrame);
+        runIfPresent(decoderJoint, tokenAndFrame);
     } else if (networks.contains(decoder) && networks.contains(joint)) {
-        run(decoder, token);
-        run(joint, {{"encoder", zeros({1, config.encoderDim, 1})}, {"decoder", zeros({1, width, 1})}});
+        runIfPresent(decoder, token);
+        runIfPresent(joint, {{"encoder", frame}, {"decoder", prediction}});
     }
-    run(jointNoEncProjBatched,
-        {{"encoder_proj", zeros({1, batchLength, width})}, {"decoder", zeros({1, width, 1})}});
+    runIfPresent(jointNoEncProjBatched,
+                 {{"encoder_proj", zeros({1, framesPerBatch, width})}, {"decoder", prediction}});
     logger_.info("Model warm-up complete");
 }
 

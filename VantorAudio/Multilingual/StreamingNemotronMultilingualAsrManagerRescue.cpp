@@ -17,11 +17,10 @@ using Manager = StreamingNemotronMultilingualAsrManager;
 
 namespace {
 
-constexpr std::size_t windowLength = ASRConstants::samplesPerEncoderFrame;
-constexpr std::size_t maxPreRoll = 3 * windowLength; ///< quiet sound to keep before speech: 0.24 s
-/// Longer stretches aren't decoded again: 15 s.
-constexpr std::size_t maxSpan = 15 * ASRConstants::sampleRate;
+constexpr std::size_t frameSamples = ASRConstants::samplesPerEncoderFrame;
 constexpr double frameSeconds = ASRConstants::secondsPerEncoderFrame;
+constexpr std::size_t maxQuietBefore = 3 * frameSamples; ///< quiet sound to decode before speech: 0.24 s
+constexpr std::size_t maxSpan = 15 * ASRConstants::sampleRate; ///< longest speech to decode again: 15 s
 
 /// Whether the text has a letter or digit, not only punctuation.
 bool containsLexicalContent(std::string_view text) {
@@ -30,57 +29,59 @@ bool containsLexicalContent(std::string_view text) {
 
 } // namespace
 
-bool Manager::rescueActive() const { return tuning_.blankRescueEnabled && tuning_.rescueRmsThreshold > 0; }
+bool Manager::rescuesMissedWords() const {
+    return tuning_.blankRescueEnabled && tuning_.rescueRmsThreshold > 0;
+}
 
-/// Looks for stretches of speech in the chunk. A stretch begins with a loud window of 80 ms and ends with the
-/// second quiet one in a row.
+/// Looks for stretches of speech in the chunk, and decodes them again if they yielded no words. A stretch
+/// begins with a loud frame of 80 ms and ends with the second quiet one in a row.
 void Manager::updateRescueSpans(std::span<const float> chunk, std::int64_t chunkStartFrame) {
-    for (std::int64_t frame = chunkStartFrame; chunk.size() >= windowLength; ++frame) {
-        const std::span<const float> window = chunk.first(windowLength);
-        chunk = chunk.subspan(windowLength);
-        const bool isSpeech = std::sqrt(platform::dotProduct(window, window) / float(windowLength)) >=
+    for (std::int64_t frame = chunkStartFrame; chunk.size() >= frameSamples; ++frame) {
+        const std::span<const float> samples = chunk.first(frameSamples);
+        chunk = chunk.subspan(frameSamples);
+        const bool isSpeech = std::sqrt(platform::dotProduct(samples, samples) / float(frameSamples)) >=
                               tuning_.rescueRmsThreshold;
-        auto& span = rescue_.open;
+        auto& span = speechTracker_.openSpan;
         if (isSpeech && !span) {
             span = Span();
             span->startFrame = frame;
-            span->audio = rescue_.preRollTail;
-            span->preRollFrames = std::int64_t(span->audio.size() / windowLength);
+            span->audio = speechTracker_.lastQuietAudio;
+            span->quietFramesBefore = std::int64_t(span->audio.size() / frameSamples);
         }
         if (!span) {
-            auto& tail = rescue_.preRollTail;
-            tail.insert(tail.end(), window.begin(), window.end());
-            if (tail.size() > maxPreRoll) tail.erase(tail.begin(), tail.end() - maxPreRoll);
+            auto& quiet = speechTracker_.lastQuietAudio;
+            quiet.insert(quiet.end(), samples.begin(), samples.end());
+            if (quiet.size() > maxQuietBefore) quiet.erase(quiet.begin(), quiet.end() - maxQuietBefore);
             continue;
         }
         if (isSpeech) {
             span->lastSpeechFrame = frame;
-            ++span->speechWindows;
+            ++span->loudFrames;
         }
-        span->silentRun = isSpeech ? 0 : span->silentRun + 1;
-        if (!span->overflowed) span->audio.insert(span->audio.end(), window.begin(), window.end());
+        span->quietFramesAtEnd = isSpeech ? 0 : span->quietFramesAtEnd + 1;
+        if (!span->overflowed) span->audio.insert(span->audio.end(), samples.begin(), samples.end());
         if (span->audio.size() > maxSpan) {
             span->overflowed = true;
             span->audio = {};
         }
-        if (span->silentRun >= 2) closeSpanAndMaybeRescue();
+        if (span->quietFramesAtEnd >= 2) closeSpanAndMaybeRescue();
     }
 }
 
 /// Ends the current stretch of speech. Decodes it again if it yielded no words, unless it is too short or too
 /// long.
 void Manager::closeSpanAndMaybeRescue() {
-    const Span span = *std::exchange(rescue_.open, std::nullopt);
-    rescue_.preRollTail.clear();
-    if (span.overflowed || span.speechWindows < 2 ||
+    const Span span = *std::exchange(speechTracker_.openSpan, std::nullopt);
+    speechTracker_.lastQuietAudio.clear();
+    if (span.overflowed || span.loudFrames < 2 ||
         spanEmittedLexicalToken(accumulatedTokenTimings_, span.startFrame, span.lastSpeechFrame))
         return;
     ++detectedBlankSpanCount_;
     rescueDecode(span);
 }
 
-/// Whether a word was found in the stretch. The word's time may be up to one frame before the stretch, or
-/// five frames after it.
+/// Whether a word was found where speech was heard. Words are often found late, so the word's time may be up
+/// to five frames after the speech, or one frame before it.
 bool Manager::spanEmittedLexicalToken(std::span<const TokenTiming> timings, std::int64_t startFrame,
                                       std::int64_t lastSpeechFrame) {
     const double from = double(startFrame - 1) * frameSeconds,
@@ -90,32 +91,33 @@ bool Manager::spanEmittedLexicalToken(std::span<const TokenTiming> timings, std:
     });
 }
 
-/// Decodes the stretch again on its own, from a fresh state.
+/// Decodes a stretch of speech again on its own, from a fresh state. Inserts the words that this yields.
 void Manager::rescueDecode(const Span& span) {
-    const Stream stream = stream_;
-    const std::int64_t chunkCount = chunkCount_;
-    const std::int64_t startFrame = span.startFrame - span.preRollFrames;
-    const auto restoreStream = [&] {
-        stream_ = stream;
-        chunkCount_ = chunkCount;
-        return *std::exchange(rescued_, std::nullopt);
+    const std::int64_t startFrame = span.startFrame - span.quietFramesBefore;
+    const auto returnToStream = [&, streamBefore = stream_, chunkCountBefore = chunkCount_.load()] {
+        stream_ = streamBefore;
+        chunkCount_ = chunkCountBefore;
     };
-    rescued_.emplace();
+    rescuedTokens_.emplace(); // from now on, new tokens go there
     try {
-        stream_.networks = initialNetworkState(config_, networks_);
+        stream_.networkState = initialNetworkState(config_, networks_);
         applyForcedPrefixIfNeeded();
         stream_.frameBase = std::max<std::int64_t>(startFrame, 0);
-        // Silence after the last sound brings out the last words.
         const auto length = std::size_t(config_.chunkSamples());
+        const std::size_t chunks = (span.audio.size() + length - 1) / length;
+        // One more chunk, of silence, brings out the last words.
         std::vector<float> audio = span.audio;
-        audio.resize((audio.size() + length - 1) / length * length + length);
+        audio.resize((chunks + 1) * length);
         for (std::size_t start = 0; start < audio.size(); start += length)
             processChunk(std::span(audio).subspan(start, length), {});
     } catch (...) {
-        restoreStream();
+        returnToStream();
+        rescuedTokens_.reset();
         throw;
     }
-    const std::size_t recovered = insertRescued(restoreStream(), span.lastSpeechFrame + 1);
+    returnToStream();
+    Tokens rescued = *std::exchange(rescuedTokens_, std::nullopt);
+    const std::size_t recovered = insertRescued(std::move(rescued), span.lastSpeechFrame + 1);
     const double seconds = double(span.audio.size()) / ASRConstants::sampleRate;
     if (recovered) ++blankRescueCount_;
     logger_.info((recovered ? fmt::format("Blank-span rescue recovered {} token(s) from a ", recovered)
@@ -132,52 +134,58 @@ std::size_t Manager::insertRescued(Tokens rescued, std::int64_t endFrame) {
     const double end = double(endFrame) * frameSeconds;
     for (TokenTiming& timing : rescued.timings) {
         if (timing.startTime <= end) continue;
-        timing.startTime = end; // it came with the silence after the span
+        timing.startTime = end; // the token was found only in the silence after the stretch
         timing.endTime = end + frameSeconds;
     }
-    const double anchor = rescued.timings.front().startTime;
+    const double start = rescued.timings.front().startTime;
 
     std::lock_guard lock(mutex_);
     auto& ids = accumulatedTokenIds_;
     auto& timings = accumulatedTokenTimings_;
     const auto later =
-        std::ranges::find_if(timings, [&](const TokenTiming& timing) { return timing.startTime > anchor; });
-    const auto timing = std::size_t(later - timings.begin()), id = idPosition(timing);
-    ids.insert(ids.begin() + std::ptrdiff_t(id), rescued.ids.begin(), rescued.ids.end());
+        std::ranges::find_if(timings, [&](const TokenTiming& timing) { return timing.startTime > start; });
+    const auto timingPosition = std::size_t(later - timings.begin());
+    const std::size_t idPosition = tokenIndexOfTiming(timingPosition);
+    ids.insert(ids.begin() + std::ptrdiff_t(idPosition), rescued.ids.begin(), rescued.ids.end());
     timings.insert(later, rescued.timings.begin(), rescued.timings.end());
     if (checkpoint_)
-        checkpoint_->insertions.push_back({id, rescued.ids.size(), timing, rescued.timings.size()});
+        checkpoint_->insertions.push_back(
+            {idPosition, rescued.ids.size(), timingPosition, rescued.timings.size()});
     return rescued.ids.size();
 }
 
-/// Returns the index of the token that a timing belongs to. The two indices may differ, because language tags
-/// have no timing.
-std::size_t Manager::idPosition(std::size_t timingIndex) const {
-    std::size_t timed = 0;
+/// Returns the index of the token that a timing belongs to. The two may differ, because language tags have no
+/// timing.
+std::size_t Manager::tokenIndexOfTiming(std::size_t timingIndex) const {
+    std::size_t timedTokens = 0;
     for (std::size_t i = 0; i < accumulatedTokenIds_.size(); ++i) {
         if (tokenizer_->isTag(accumulatedTokenIds_[i])) continue;
-        if (timed++ == timingIndex) return i;
+        if (timedTokens == timingIndex) return i;
+        ++timedTokens;
     }
     return accumulatedTokenIds_.size();
 }
 
-/// Returns how many tokens can be published. A rescue may insert words before the latest ones, so those are
-/// held back.
-std::size_t Manager::publishableIds() const {
+/// Returns how many tokens precede the speech that may still be decoded again. This could insert words there.
+std::size_t Manager::settledTokenCount() const {
     const auto& timings = accumulatedTokenTimings_;
-    std::int64_t frame = rescue_.frameCursor - std::int64_t(rescue_.preRollTail.size() / windowLength);
-    if (const auto& span = rescue_.open) {
-        if (span->overflowed || spanEmittedLexicalToken(timings, span->startFrame, span->lastSpeechFrame))
-            return accumulatedTokenIds_.size();
-        frame = span->startFrame - span->preRollFrames;
+    std::int64_t firstUnsettledFrame;
+    if (const auto& span = speechTracker_.openSpan) {
+        const bool mayBeRescued =
+            !span->overflowed && !spanEmittedLexicalToken(timings, span->startFrame, span->lastSpeechFrame);
+        if (!mayBeRescued) return accumulatedTokenIds_.size();
+        firstUnsettledFrame = span->startFrame - span->quietFramesBefore;
+    } else { // speech may begin in the next frame, and is decoded together with the quiet sound before it
+        const auto quietFrames = std::int64_t(speechTracker_.lastQuietAudio.size() / frameSamples);
+        firstUnsettledFrame = speechTracker_.nextFrame - quietFrames;
     }
-    const double until = double(std::max<std::int64_t>(frame, 0)) * frameSeconds;
-    const auto late =
-        std::ranges::find_if(timings, [&](const TokenTiming& timing) { return timing.startTime > until; });
-    return idPosition(std::size_t(late - timings.begin()));
+    const double settledUntil = double(std::max<std::int64_t>(firstUnsettledFrame, 0)) * frameSeconds;
+    const auto unsettled = std::ranges::find_if(
+        timings, [&](const TokenTiming& timing) { return timing.startTime > settledUntil; });
+    return tokenIndexOfTiming(std::size_t(unsettled - timings.begin()));
 }
 
-void Manager::publishPartialTranscript(bool isFinal) {
+void Manager::publishPartialTranscript(TextPart part) {
     PartialCallback callback;
     {
         std::lock_guard lock(mutex_);
@@ -185,9 +193,9 @@ void Manager::publishPartialTranscript(bool isFinal) {
     }
     if (!callback || !tokenizer_) return;
     std::span<const int> ids = accumulatedTokenIds_;
-    if (rescueActive() && !isFinal) ids = ids.first(publishableIds());
+    if (part == TextPart::settled) ids = ids.first(settledTokenCount());
     const std::string text = tokenizer_->decode(ids).text;
-    if (rescueActive()) {
+    if (rescuesMissedWords()) { // this function is then called after every chunk, even without new words
         if (lastDeliveredPartialText_ == text) return;
         lastDeliveredPartialText_ = text;
     }

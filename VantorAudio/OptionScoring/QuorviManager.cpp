@@ -18,20 +18,18 @@ using platform::MLMultiArrayDataType;
 
 namespace {
 
-/// The network's inputs have a fixed size. There are 32 places for options, called slots, of which some stay
-/// empty.
+/// The network's inputs have a fixed size. Each option fills one of 32 slots, and the other slots stay empty.
 constexpr std::size_t contextBytes = QuorviManager::contextByteLimit,
                       optionBytes = QuorviManager::optionByteLimit, slots = QuorviManager::maximumOptions;
 const MLMultiArray::Shape contextShape{1, contextBytes}, optionShape{1, slots, optionBytes},
     slotShape{1, slots};
 
-/// Writes the bytes of a text as numbers from 1 to 256. Returns whether the text was too long, and was
-/// truncated.
-bool encode(const std::string& text, std::span<std::int32_t> ids) {
+/// Writes each byte of a text as a number from 1 to 256. Returns false if the text had to be truncated.
+bool encodeCompletely(const std::string& text, std::span<std::int32_t> ids) {
     const std::size_t count = std::min(text.size(), ids.size());
     std::transform(text.begin(), text.begin() + std::ptrdiff_t(count), ids.begin(),
                    [](char byte) { return std::int32_t(static_cast<unsigned char>(byte)) + 1; });
-    return text.size() > ids.size();
+    return text.size() <= ids.size();
 }
 
 using Features = std::map<std::string, platform::MLFeatureDescription>;
@@ -48,9 +46,8 @@ const platform::MLModel& validated(const platform::MLModel& model) {
     const auto& inputs = model.modelDescription().inputDescriptionsByName;
     const std::map<std::string, MLMultiArray::Shape> expected{
         {"context_ids", contextShape}, {"option_ids", optionShape}, {"option_mask", slotShape}};
-    if (!std::ranges::equal(
-            inputs, expected, {}, [](const auto& input) { return input.first; },
-            [](const auto& input) { return input.first; }))
+    const auto nameOf = [](const auto& input) { return input.first; };
+    if (!std::ranges::equal(inputs, expected, {}, nameOf, nameOf))
         throw QuorviError::invalidModel("Unexpected input names");
     for (const auto& [name, shape] : expected) validate(inputs, name, shape, MLMultiArrayDataType::int32);
     for (const char* name : {"logits", "probabilities"})
@@ -89,11 +86,11 @@ QuorviInput::QuorviInput(const std::string& context, std::span<const std::string
     : contextIds(contextBytes), optionIds(slots * optionBytes), optionMask(slots) {
     if (context.empty()) throw QuorviError::emptyContext();
     if (options.size() < 2 || options.size() > slots) throw QuorviError::invalidOptionCount(options.size());
-    contextWasTruncated = encode(context, contextIds);
+    contextWasTruncated = !encodeCompletely(context, contextIds);
     for (std::size_t i = 0; i < options.size(); ++i) {
         if (options[i].empty()) throw QuorviError::emptyOption(i);
-        if (encode(options[i], std::span(optionIds).subspan(i * optionBytes, optionBytes)))
-            truncatedOptionIndices.push_back(i);
+        const auto ids = std::span(optionIds).subspan(i * optionBytes, optionBytes);
+        if (!encodeCompletely(options[i], ids)) truncatedOptionIndices.push_back(i);
         optionMask[i] = 1;
     }
 }
@@ -117,8 +114,8 @@ QuorviOutput::QuorviOutput(std::span<const float> allLogits, std::span<const flo
 
     logits.assign(allLogits.begin(), allLogits.begin() + std::ptrdiff_t(optionCount));
     rawProbabilities.assign(allProbabilities.begin(), allProbabilities.begin() + std::ptrdiff_t(optionCount));
-    // The probabilities are exp(logit), scaled so that their sum is 1. Subtracting the greatest logit first
-    // prevents an overflow.
+    // Calculate the probabilities again, in double precision: exp(logit), scaled so that their sum is 1.
+    // Subtracting the greatest logit first prevents an overflow.
     const auto greatest = double(*std::ranges::max_element(logits));
     double sum = 0;
     for (const float logit : logits) sum += std::exp(double(logit) - greatest);
@@ -153,13 +150,13 @@ QuorviResult QuorviManager::score(const std::string& context, const std::vector<
          {"option_mask", MLMultiArray::ofInts(slotShape, input.optionMask)}}));
     const std::vector<float> logits = valuesOf(*answer, "logits");
     QuorviOutput output(logits, valuesOf(*answer, "probabilities"), options.size());
-    return {output.selectedIndex,
-            options[output.selectedIndex],
-            std::move(output.probabilities),
-            std::move(output.rawProbabilities),
-            std::move(output.logits),
-            input.contextWasTruncated,
-            std::move(input.truncatedOptionIndices)};
+    return {.selectedIndex = output.selectedIndex,
+            .selectedOption = options[output.selectedIndex],
+            .probabilities = std::move(output.probabilities),
+            .rawProbabilities = std::move(output.rawProbabilities), // the network's own
+            .logits = std::move(output.logits),
+            .contextWasTruncated = input.contextWasTruncated,
+            .truncatedOptionIndices = std::move(input.truncatedOptionIndices)};
 }
 
 } // namespace vantor

@@ -32,8 +32,8 @@ private:
         : Error(text), kind(kind), number(number) {}
 };
 
-/// A context and its options as numbers for the network. Each byte becomes a number from 1 to 256, and 0 is
-/// padding. `optionMask` has a 1 for each option, and a 0 for each unused place.
+/// A text (the context) and the options to choose from, as numbers for the network. Each byte becomes a
+/// number from 1 to 256, and 0 is padding. `optionMask` has a 1 for each option, then zeros.
 struct QuorviInput {
     /// Throws QuorviError if the context or an option is empty, or if there aren't 2 to 32 options.
     QuorviInput(const std::string& context, std::span<const std::string> options);
@@ -43,8 +43,9 @@ struct QuorviInput {
     std::vector<std::size_t> truncatedOptionIndices;
 };
 
-/// The network's scores for the options. Logits are the unscaled scores. `probabilities` are calculated from
-/// the logits of the actual options, and `rawProbabilities` by the network.
+/// The network's scores for the options. The network always returns 32 of them, and those for missing options
+/// are left out. Logits are unscaled scores. `rawProbabilities` are the network's own. `probabilities` are
+/// calculated again from the logits, which gives more exact results.
 struct QuorviOutput {
     /// Throws QuorviError `invalidOutput` for impossible values, such as a probability above 1.
     QuorviOutput(std::span<const float> logits, std::span<const float> rawProbabilities,
@@ -57,9 +58,10 @@ struct QuorviOutput {
 struct QuorviResult {
     std::size_t selectedIndex = 0;
     std::string selectedOption;
-    std::vector<float> probabilities;    ///< one per option, like the next two
-    std::vector<float> rawProbabilities; ///< as calculated by the network
-    std::vector<float> logits;           ///< unscaled scores, from which the probabilities are calculated
+    // One value per option:
+    std::vector<float> probabilities;
+    std::vector<float> rawProbabilities; ///< as calculated by the network, which is less exact
+    std::vector<float> logits;           ///< unscaled scores, from which `probabilities` are calculated
     bool contextWasTruncated = false;
     std::vector<std::size_t> truncatedOptionIndices;
 };

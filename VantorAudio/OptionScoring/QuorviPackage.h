@@ -11,7 +11,7 @@ namespace vantor {
 ///
 ///     QuorviPackage package = QuorviPackage::prepare("quorvi.mlpackage");
 struct QuorviPackage {
-    platform::Path url;                                          ///< the package itself, or a copy
+    platform::Path url; ///< despite its name, the path of the package or of its copy
     std::optional<platform::TemporaryFolder> temporaryDirectory; ///< contains the copy
 
     /// Copies a package that has links, replacing them by their targets. Throws QuorviError `invalidModel`

@@ -10,7 +10,8 @@ namespace vantor::ParaformerCif {
 /// The tokens that were found, not yet as text.
 struct Output {
     platform::Matrix<float> embeds; ///< one row per token
-    std::vector<int> fireFrames;    ///< the frame that completed each token; the frame count if none did
+    /// The frame that completed each token. For an incomplete token at the end, this is the number of frames.
+    std::vector<int> fireFrames;
 };
 
 /// Groups frames into tokens, a method called "continuous integrate-and-fire" (CIF).

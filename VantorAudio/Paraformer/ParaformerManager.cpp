@@ -29,7 +29,7 @@ const AppLogger& logger() {
 
 ParaformerCif::Output ParaformerCif::integrateAndFireWithFireFrames(std::span<const float> encRows,
                                                                     std::span<const float> alphas) {
-    const std::size_t width = alphas.empty() ? 0 : encRows.size() / alphas.size();
+    const std::size_t width = alphas.empty() ? 0 : encRows.size() / alphas.size(); // values per frame
     Output fired;
     float integral = 0;
     std::vector<float> embedding(width);
@@ -49,7 +49,8 @@ ParaformerCif::Output ParaformerCif::integrateAndFireWithFireFrames(std::span<co
         std::ranges::copy(row, embedding.begin());
         platform::scale(embedding, integral);
     }
-    if (integral + cifTailThreshold >= cifThreshold) {
+    integral += cifTailThreshold; // a weight that completes the last token if more than half of it is there
+    if (integral >= cifThreshold) {
         fired.embeds.appendRow(std::span<const float>(embedding));
         fired.fireFrames.push_back(int(alphas.size()));
     }
@@ -60,9 +61,10 @@ ParaformerManager::Decoded ParaformerManager::decode(std::span<const float> audi
     if (audio.empty()) return {};
     const MLMultiArray features =
         SpeechFrames::features(models_.preprocessor, audio, featureDim, "Paraformer");
-    const std::int64_t all = features.shape()[1], frames = std::min(all, decoderEncFrames);
-    if (all > frames)
-        logger().warning(fmt::format("audio too long ({} frames); truncating to {}", all, frames));
+    const std::int64_t allFrames = features.shape()[1];
+    const std::int64_t frames = std::min(allFrames, decoderEncFrames); // the decoder takes no more
+    if (allFrames > frames)
+        logger().warning(fmt::format("audio too long ({} frames); truncating to {}", allFrames, frames));
     if (frames == 0) return {};
     const MLMultiArray length = MLMultiArray::ofInts({1}, {std::int32_t(frames)});
     const MLMultiArray encoded =
@@ -77,14 +79,15 @@ ParaformerManager::Decoded ParaformerManager::decode(std::span<const float> audi
     if (std::ssize(alphas) < frames || rows.shape()[2] != encoderDim)
         throw ASRError::processingFailed("Paraformer encoder produced misshapen frames");
     alphas.resize(std::size_t(frames));
-    NanCounter weights;
+    NanCounter nanCounter;
     for (std::size_t frame = 0; frame < alphas.size(); ++frame) {
-        if (weights.add(std::span(alphas).subspan(frame, 1))) continue;
+        const bool isNumber = nanCounter.add(std::span(alphas).subspan(frame, 1));
+        if (isNumber) continue;
         // One broken frame would spoil all frames after it, and everything that the decoder compares it with.
         alphas[frame] = 0;
         std::fill_n(rows.data<float>() + std::int64_t(frame) * encoderDim, encoderDim, 0.0f);
     }
-    weights.throwIfAllNaN("Paraformer CifAlphas", "frames", logger(), ASRError::processingFailed);
+    nanCounter.throwIfAllNaN("Paraformer CifAlphas", "frames", logger(), ASRError::processingFailed);
 
     const ParaformerCif::Output fired = ParaformerCif::integrateAndFireWithFireFrames(
         {rows.data<float>(), std::size_t(frames * encoderDim)}, alphas);

@@ -21,11 +21,11 @@ std::string decoderFile(ParaformerPrecision precision) {
 }
 
 ModelFamily familyOf(ParaformerPrecision precision) {
-    return {"Paraformer",
-            "ParaformerModels",
-            Repo::paraformerLargeZh,
-            {names::preprocessorFile, encoderFile(precision), names::cifAlphasFile, decoderFile(precision),
-             names::vocabularyFile}};
+    return {.name = "Paraformer",
+            .loggerCategory = "ParaformerModels",
+            .repo = Repo::paraformerLargeZh,
+            .requiredFiles = {names::preprocessorFile, encoderFile(precision), names::cifAlphasFile,
+                              decoderFile(precision), names::vocabularyFile}};
 }
 
 } // namespace

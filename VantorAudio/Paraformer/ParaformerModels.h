@@ -16,12 +16,14 @@ namespace ParaformerConfig {
 
 constexpr std::int64_t featureDim = 560, encoderDim = 512;
 constexpr std::array<std::int64_t, 5> encoderBuckets{128, 256, 512, 1024, 1800}; ///< input lengths in frames
-constexpr std::int64_t decoderEncFrames = 512;                                   ///< the decoder's maximum
+constexpr std::int64_t decoderEncFrames = 512; ///< encoded frames that the decoder takes; the rest is cut off
 constexpr std::int64_t decoderMaxTokens = 128;
 constexpr int blankId = 0, sosId = 1, eosId = 2; ///< tokens that are never text
-/// Frames form a token when their weights add up to the threshold; see ParaformerCif. At the end, the tail
-/// threshold is added, so that an incomplete token counts if it is more than half there.
-constexpr float cifThreshold = 1, cifTailThreshold = 0.45f;
+/// Frames form a token when their weights add up to the threshold; see ParaformerCif.
+constexpr float cifThreshold = 1;
+/// Despite its name, a weight: it is added after the last frame, so that a last token counts if it is at
+/// least 0.55 complete.
+constexpr float cifTailThreshold = 0.45f;
 constexpr int sampleRate = 16000;
 
 /// Returns the smallest input length that holds the frames, or else the greatest.

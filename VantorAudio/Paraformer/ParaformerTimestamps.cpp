@@ -14,9 +14,12 @@ namespace vantor {
 
 namespace {
 
-// Tokens are located in steps of 20 ms. Loudness is measured every 10 ms.
-constexpr double stepSeconds = 0.02, energySeconds = 0.01;
-constexpr std::size_t stepsPerFrame = 3, energyFrame = 160; ///< steps in a frame of 60 ms, samples in 10 ms
+// Tokens are located in steps of 20 ms. The networks' frames last 60 ms.
+constexpr double stepSeconds = 0.02;
+constexpr std::size_t stepsPerFrame = 3;
+// Loudness is measured every 10 ms.
+constexpr double loudnessSeconds = 0.01;
+constexpr std::size_t loudnessSamples = 160;
 
 /// Returns the value that the given fraction of all values doesn't exceed.
 float percentile(std::vector<float> values, float fraction) {
@@ -26,22 +29,21 @@ float percentile(std::vector<float> values, float fraction) {
     return *place;
 }
 
-/// Returns the loudness of each 10 ms, averaged with its neighbours.
-std::vector<float> smoothedEnergy(std::span<const float> audio) {
-    std::vector<float> energy;
-    if (audio.size() <= energyFrame) return energy;
-    for (std::size_t start = 0; start + energyFrame <= audio.size(); start += energyFrame) {
-        std::array<float, energyFrame> frame;
-        std::copy_n(audio.begin() + std::ptrdiff_t(start), energyFrame, frame.begin());
-        platform::replaceInvalidSamples(frame);
-        energy.push_back(std::sqrt(platform::dotProduct(frame, frame) / energyFrame));
+/// Returns the loudness of each 10 ms, averaged with its neighbours if there are more than three values.
+std::vector<float> smoothedLoudness(std::span<const float> audio) {
+    std::vector<float> loudness;
+    for (std::size_t start = 0; start + loudnessSamples <= audio.size(); start += loudnessSamples) {
+        std::array<float, loudnessSamples> samples;
+        std::copy_n(audio.begin() + std::ptrdiff_t(start), loudnessSamples, samples.begin());
+        platform::replaceInvalidSamples(samples);
+        loudness.push_back(std::sqrt(platform::dotProduct(samples, samples) / loudnessSamples));
     }
-    if (energy.size() <= 3) return energy;
+    if (loudness.size() <= 3) return loudness;
     std::vector<float> smoothed;
-    for (std::size_t i = 0; i < energy.size(); ++i) {
-        const std::size_t first = i == 0 ? 0 : i - 1, last = std::min(i + 1, energy.size() - 1);
+    for (std::size_t i = 0; i < loudness.size(); ++i) {
+        const std::size_t first = i == 0 ? 0 : i - 1, last = std::min(i + 1, loudness.size() - 1);
         float sum = 0;
-        for (std::size_t k = first; k <= last; ++k) sum += energy[k];
+        for (std::size_t k = first; k <= last; ++k) sum += loudness[k];
         smoothed.push_back(sum / float(last - first + 1));
     }
     return smoothed;
@@ -52,41 +54,43 @@ std::vector<float> smoothedEnergy(std::span<const float> audio) {
 class ActivityDetector {
 public:
     explicit ActivityDetector(std::span<const float> audio)
-        : energy_(smoothedEnergy(audio)), threshold_(std::max(2.5f * percentile(energy_, 0.1f), 1e-4f)) {}
+        : loudness_(smoothedLoudness(audio)),
+          threshold_(std::max(2.5f * percentile(loudness_, 0.1f), 1e-4f)) {}
 
-    struct Run {
+    struct Stretch {
         std::int64_t first, last; ///< in units of 10 ms
     };
-    /// Returns the stretch between `from` and `to` whose middle is nearest to `time`. Stretches of less than
-    /// 30 ms don't count.
-    std::optional<Run> nearest(double from, double to, double time) const {
-        const std::int64_t count = std::ssize(energy_), first = frameOf(from);
-        std::optional<Run> best;
+    /// Returns the loud stretch between `from` and `to` whose middle is nearest to `time`. Stretches of less
+    /// than 30 ms don't count.
+    std::optional<Stretch> nearest(double from, double to, double time) const {
+        const std::int64_t count = std::ssize(loudness_), first = indexAt(from);
+        std::optional<Stretch> best;
         if (to <= from || first >= count) return best;
-        const std::int64_t last = std::min(std::max(frameOf(to), first), count - 1);
-        // Twice the distance from the middle of the stretch to `time`, which is a whole number.
-        const auto distance = [&](const Run& run) {
-            return std::abs(run.first + run.last - 2 * frameOf(time));
+        const std::int64_t last = std::min(std::max(indexAt(to), first), count - 1);
+        // The distance is doubled, because the middle may lie between two indices.
+        const auto doubledDistance = [&](const Stretch& stretch) {
+            return std::abs(stretch.first + stretch.last - 2 * indexAt(time));
         };
         for (std::int64_t start = first; start <= last; ++start) {
             std::int64_t end = start;
-            while (end <= last && energy_[std::size_t(end)] > threshold_) ++end;
-            const Run run{start, end - 1};
-            if (end - start >= 3 && (!best || distance(run) < distance(*best))) best = run;
+            while (end <= last && loudness_[std::size_t(end)] > threshold_) ++end;
+            const Stretch stretch{start, end - 1};
+            if (end - start >= 3 && (!best || doubledDistance(stretch) < doubledDistance(*best)))
+                best = stretch;
             start = end;
         }
         return best;
     }
 
 private:
-    static std::int64_t frameOf(double seconds) { return std::int64_t(seconds / energySeconds); }
+    static std::int64_t indexAt(double seconds) { return std::int64_t(seconds / loudnessSeconds); }
 
-    std::vector<float> energy_;
+    std::vector<float> loudness_;
     float threshold_;
 };
 
-/// Returns when each token was complete, and one more time for the end of the last one. If the weights yield
-/// another number of tokens, they are scaled to fit.
+/// Returns the time at which each token "fires", that is, its weights add up to 1, and one more time after
+/// the last token.
 std::vector<double> fireTimes(std::size_t tokens, std::span<const float> alphas) {
     std::vector<float> weights;
     for (const float alpha : alphas) weights.insert(weights.end(), stepsPerFrame, alpha);
@@ -94,6 +98,8 @@ std::vector<double> fireTimes(std::size_t tokens, std::span<const float> alphas)
     constexpr float threshold = 0.9999f; ///< slightly less than 1, as sums of fractions are inexact
     std::vector<int> steps = ParaformerTimestamps::cifWoHiddenFireIndices(weights, threshold);
     if (steps.size() != tokens + 1) {
+        // Scale the weights to get the right number of times. This is the normal case, because each step of a
+        // frame has the frame's whole weight.
         float sum = 0; // the order of summation matters: the last bits decide where a token ends
         for (const float weight : weights) sum += weight;
         const float factor = float(tokens + 1) / std::max(sum, 1e-6f);
@@ -105,11 +111,13 @@ std::vector<double> fireTimes(std::size_t tokens, std::span<const float> alphas)
     return times;
 }
 
-/// Returns a duration for the last token, which no later token limits: twice the usual time between tokens.
-float typicalDuration(std::span<const double> times) {
+/// Returns a duration for the last token, which no later token limits: twice the usual time between tokens,
+/// but at least 0.4 s. A single token gets 0.6 s.
+double lastTokenDuration(std::span<const double> times) {
     std::vector<float> gaps;
     for (std::size_t i = 1; i < times.size(); ++i) gaps.push_back(float(times[i] - times[i - 1]));
-    return gaps.empty() ? 0.6f : 2 * percentile(gaps, 0.5f);
+    const double duration = gaps.empty() ? 0.6f : 2 * percentile(gaps, 0.5f);
+    return std::max(duration, 0.4);
 }
 
 /// Joins pieces into words: "trans@@" and "late" become "translate".
@@ -123,11 +131,12 @@ std::vector<TimestampedSegment> joinedWords(const std::vector<TimestampedSegment
         TimestampedSegment word = tokens[i];
         while (word.text.ends_with(continuationMark)) {
             word.text.resize(word.text.size() - continuationMark.size());
-            if (++i >= tokens.size()) continue;
-            std::string next = tokens[i].text;
-            dropWordStart(next);
-            word.text += next;
-            word.endTime = tokens[i].endTime;
+            if (i + 1 < tokens.size()) {
+                std::string next = tokens[++i].text;
+                dropWordStart(next);
+                word.text += next;
+                word.endTime = tokens[i].endTime;
+            }
         }
         dropWordStart(word.text);
         if (!word.text.empty()) words.push_back(std::move(word));
@@ -145,7 +154,7 @@ std::vector<int> ParaformerTimestamps::cifWoHiddenFireIndices(std::span<const fl
         sum += alphas[i];
         if (sum < threshold) continue;
         indices.push_back(int(i));
-        sum -= 1;
+        sum -= 1; // the weight of a token, even if the threshold is slightly lower
     }
     return indices;
 }
@@ -158,22 +167,24 @@ ParaformerTimestamps::decodeWithTimestamps(std::span<const std::string> pieces, 
     if (times.size() < 2) return {};
     const std::size_t count = std::min(times.size() - 1, pieces.size());
     const ActivityDetector activity(audio);
-    const double typical = typicalDuration(std::span(times).first(count)),
-                 length = double(audio.size()) / ParaformerConfig::sampleRate;
+    const double lastDuration = lastTokenDuration(std::span(times).first(count));
+    const double length = double(audio.size()) / ParaformerConfig::sampleRate;
 
     std::vector<TimestampedSegment> tokens;
     double previousEnd = 0;
     for (std::size_t i = 0; i < count; ++i) {
         const double time = times[i];
-        const double duration =
-            i + 1 < count ? times[i + 1] - time : std::min(std::max(typical, 0.4), length - time);
-        // A token may last half as long again as expected, plus 0.15 s.
+        const double duration = i + 1 < count ? times[i + 1] - time : std::min(lastDuration, length - time);
+        TimestampedSegment token{.text = pieces[i]};
+        // The sound of a token may last half as long again as expected, plus 0.15 s.
         const double searchEnd = std::min(time + 1.5 * duration + 0.15, length);
-        TimestampedSegment token{previousEnd, std::min(previousEnd + std::max(duration, 0.1), length),
-                                 pieces[i]};
-        if (const auto run = activity.nearest(previousEnd, searchEnd, time)) {
-            token.startTime = double(run->first) * energySeconds;
-            token.endTime = double(run->last) * energySeconds;
+        if (const auto loud = activity.nearest(previousEnd, searchEnd, time)) {
+            token.startTime = double(loud->first) * loudnessSeconds;
+            token.endTime = double(loud->last) * loudnessSeconds;
+        } else { // without a gap after the previous token
+            constexpr double minDuration = 0.1;
+            token.startTime = previousEnd;
+            token.endTime = std::min(previousEnd + std::max(duration, minDuration), length);
         }
         previousEnd = token.endTime;
         tokens.push_back(std::move(token));

@@ -15,8 +15,8 @@ struct TimestampedSegment {
 
 namespace ParaformerTimestamps {
 
-/// Estimates when each piece of text was said. The point where the frames' weights (`alphas`) add up to 1 is
-/// an approximation. The times are those of the nearest stretch of sound that isn't quiet, if there is one.
+/// Estimates when each piece of text was said: roughly where the frames' weights (`alphas`) add up to 1. The
+/// piece then gets the times of the nearest stretch of sound that isn't quiet, if there is one.
 ///
 /// Frames last 60 ms, and `audio` is 16 kHz mono. A piece that ends in "@@" is joined with the next one.
 /// Pieces without a time are left out.
@@ -24,8 +24,8 @@ std::vector<TimestampedSegment> decodeWithTimestamps(std::span<const std::string
                                                      std::span<const float> alphas,
                                                      std::span<const float> audio);
 
-/// Adds up the weights, and returns the indices at which the sum reaches `threshold`. Each time, 1 is
-/// subtracted from the sum.
+/// Finds the frames that complete a token ("fire"). Adds up the frames' weights, and returns each index at
+/// which the sum reaches `threshold`. Each time, the sum is then reduced by 1, the weight of a token.
 std::vector<int> cifWoHiddenFireIndices(std::span<const float> alphas, float threshold);
 
 } // namespace ParaformerTimestamps

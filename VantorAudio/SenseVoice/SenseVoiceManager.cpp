@@ -28,13 +28,14 @@ const char* encoderFile(SenseVoiceEncoderPrecision precision) {
 }
 
 ModelFamily familyOf(SenseVoiceEncoderPrecision precision) {
-    return {"SenseVoice",
-            "SenseVoiceModels",
-            Repo::senseVoiceSmall,
-            {names::preprocessorFile, encoderFile(precision), names::vocabularyFile},
-            names::rawValue(precision)};
+    return {.name = "SenseVoice",
+            .loggerCategory = "SenseVoiceModels",
+            .repo = Repo::senseVoiceSmall,
+            .requiredFiles = {names::preprocessorFile, encoderFile(precision), names::vocabularyFile},
+            .variant = names::rawValue(precision)};
 }
 
+/// Returns the names of all tags: "en" and "HAPPY" for "<|en|><|HAPPY|>Hello".
 std::vector<std::string> tagsOf(const std::string& text) {
     static const platform::Regex tag(R"(<\|([^|]*)\|>)");
     std::vector<std::string> tags;
@@ -45,8 +46,9 @@ std::vector<std::string> tagsOf(const std::string& text) {
 std::optional<std::string> languageOf(const std::vector<std::string>& tags) {
     static constexpr std::array<std::string_view, 6> languages{"zh", "en", "yue", "ja", "ko", "nospeech"};
     if (tags.empty()) return std::nullopt;
-    const auto named = std::ranges::find_first_of(tags, languages);
-    return named == tags.end() ? tags.front() : *named;
+    const auto language = std::ranges::find_first_of(tags, languages);
+    // The language's tag comes first, so an unknown one may be a language that isn't listed here.
+    return language == tags.end() ? tags.front() : *language;
 }
 
 } // namespace
@@ -109,10 +111,11 @@ SenseVoiceTranscription SenseVoiceManager::transcribeDetailed(std::span<const fl
     if (audio.empty()) return {};
     const MLMultiArray features =
         SpeechFrames::features(models_.preprocessor, audio, featureDim, "SenseVoice");
-    const std::int64_t all = features.shape()[1], frames = std::min(all, encoderFrameCounts_.back());
-    if (all > frames)
+    const std::int64_t allFrames = features.shape()[1];
+    const std::int64_t frames = std::min(allFrames, encoderFrameCounts_.back());
+    if (allFrames > frames)
         AppLogger("SenseVoiceManager")
-            .warning(fmt::format("Audio exceeds max length; truncating {} → {} frames", all, frames));
+            .warning(fmt::format("Audio exceeds max length; truncating {} → {} frames", allFrames, frames));
     if (frames == 0) return {};
     const std::int64_t length = SpeechFrames::inputLengthFor(encoderFrameCounts_, frames);
     const auto number = [](std::int64_t value) { return MLMultiArray::ofInts({1}, {std::int32_t(value)}); };
@@ -124,18 +127,17 @@ SenseVoiceTranscription SenseVoiceManager::transcribeDetailed(std::span<const fl
                                {"textnorm", number(textNorm_)}},
                               "ctc_logits", "SenseVoice encoder");
 
-    // The first frames of the output are for the tags: language, emotion and event.
-    const auto rows = LogitsArgmax::leadingRows(logits, numQueryTokens);
-    const std::int64_t validFrames = std::min(logits.shape()[1], frames + numQueryTokens);
+    const auto tagFrames = LogitsArgmax::leadingRows(logits, numQueryTokens);
+    const std::int64_t validFrames = std::min(logits.shape()[1], numQueryTokens + frames);
     LogitsArgmax::throwIfAllNaN(logits, validFrames, "SenseVoice encoder");
     const std::string raw =
         ctcGreedyDecode(SpeechFrames::slice(logits, 0, validFrames), models_.vocabulary, blankId);
     SenseVoiceTranscription result{withoutTags(raw), std::nullopt, tagsOf(raw), {}};
     result.language = languageOf(result.tags);
-    if (rows.size() >= 3)
-        result.scores = {SenseVoiceTagScoring::score(rows[0], tagCandidates_.language),
-                         SenseVoiceTagScoring::score(rows[1], tagCandidates_.emotion),
-                         SenseVoiceTagScoring::score(rows[2], tagCandidates_.event)};
+    if (tagFrames.size() >= 3)
+        result.scores = {SenseVoiceTagScoring::score(tagFrames[0], tagCandidates_.language),
+                         SenseVoiceTagScoring::score(tagFrames[1], tagCandidates_.emotion),
+                         SenseVoiceTagScoring::score(tagFrames[2], tagCandidates_.event)};
     return result;
 }
 

@@ -21,9 +21,11 @@ namespace SenseVoiceConfig {
 constexpr std::int64_t featureDim = 560;
 constexpr std::array<std::int64_t, 5> buckets{128, 256, 512, 1024, 1800}; ///< default input lengths in frames
 constexpr std::int64_t maxFrames = buckets.back();
-constexpr std::int64_t numQueryTokens = 4; ///< output frames for tags, before those for the text
+/// The encoder's output begins with four frames that answer queries: language, emotion, kind of sound, and
+/// form of the text. Each contains a tag. The frames for the text follow.
+constexpr std::int64_t numQueryTokens = 4;
 constexpr int blankId = 0;
-/// The encoder's codes for the language to expect and for the form of the text; see SenseVoiceManager.
+/// The encoder's codes for the language to expect, and for how to write the text; see SenseVoiceManager.
 constexpr std::int32_t defaultLanguage = 0, defaultTextNorm = 15;
 constexpr int sampleRate = 16000;
 
@@ -51,8 +53,10 @@ struct SenseVoiceModels {
 /// The text of a recording, and what else was detected in it.
 struct SenseVoiceTranscription {
     std::string text;
-    std::optional<std::string> language; ///< such as "en" or "nospeech"; the first tag if none is a language
-    std::vector<std::string> tags;       ///< all tags of the text
+    /// The code of the spoken language, such as "en", or "nospeech". If no tag is a known code, this is the
+    /// first tag, which usually names the language. Unset if there are no tags.
+    std::optional<std::string> language;
+    std::vector<std::string> tags; ///< all tags of the text
     SenseVoiceTagScores scores;
 
     std::optional<SenseVoiceTagScore> emotion() const { return first(scores.emotion); }
@@ -64,12 +68,16 @@ private:
     }
 };
 
-/// Transcribes speech in Chinese, English, Japanese and Korean, but at most the first 108 s of 16 kHz mono
-/// sound. Also detects the language, the speaker's emotion and other sounds. Stateless and thread-safe.
-/// Throws ASRError `processingFailed` and MLModelError; for files, also throws like AudioConverter.
+/// Transcribes speech in Chinese, English, Japanese and Korean. The sound is 16 kHz mono. Only the first
+/// 108 s are transcribed, because the encoder accepts no more. Also detects the language, the speaker's
+/// emotion and other sounds.
+///
+/// Stateless and thread-safe. Throws ASRError `processingFailed`, MLModelError and, for files, the exceptions
+/// of AudioConverter.
 class SenseVoiceManager {
 public:
-    /// `language` and `textNorm` are the encoder's own codes for the expected language and the text's form.
+    /// `language` is the encoder's own code for the expected language. `textNorm` is its code for text
+    /// normalisation: whether to write numbers as digits, for example.
     explicit SenseVoiceManager(SenseVoiceModels models,
                                std::int32_t language = SenseVoiceConfig::defaultLanguage,
                                std::int32_t textNorm = SenseVoiceConfig::defaultTextNorm);
@@ -88,7 +96,7 @@ public:
 
 private:
     const SenseVoiceModels models_;
-    const std::int32_t language_, textNorm_;
+    const std::int32_t language_, textNorm_; ///< codes for the encoder, see the constructor
     const SenseVoiceTagScoring::Candidates tagCandidates_;
     const std::vector<std::int64_t> encoderFrameCounts_;
 };

@@ -6,7 +6,6 @@
 #include <array>
 #include <cmath>
 #include <functional>
-#include <limits>
 #include <map>
 #include <string_view>
 
@@ -23,14 +22,14 @@ constexpr std::array events{"Speech", "BGM",   "Laughter", "Applause",     "Cry"
 
 Candidates::Candidates(const TokenPieces& vocabulary) {
     constexpr std::string_view before = "<|", after = "|>";
-    std::map<std::string, int, std::less<>> tags;
+    std::map<std::string, int, std::less<>> tags; // names with ids
     for (const auto& [id, piece] : vocabulary) {
         if (piece.size() <= before.size() + after.size() || !piece.starts_with(before) ||
             !piece.ends_with(after))
             continue;
-        const auto [known, isNew] =
-            tags.emplace(piece.substr(before.size(), piece.size() - before.size() - after.size()), id);
-        if (!isNew) known->second = std::min(known->second, id);
+        const auto name = piece.substr(before.size(), piece.size() - before.size() - after.size());
+        const auto [tag, isNew] = tags.emplace(name, id);
+        if (!isNew) tag->second = std::min(tag->second, id); // the vocabulary has the tag twice
     }
     const auto find = [&](const auto& names) {
         std::vector<Candidate> found;
@@ -49,21 +48,26 @@ Candidates::Candidates(const TokenPieces& vocabulary) {
 }
 
 std::vector<SenseVoiceTagScore> score(std::span<const float> scores, std::span<const Candidate> candidates) {
-    std::vector<SenseVoiceTagScore> kept;
-    float greatest = -std::numeric_limits<float>::infinity();
+    std::vector<SenseVoiceTagScore> tags;
+    std::vector<float> tagScores;
     for (const Candidate& candidate : candidates) {
         if (candidate.id < 0 || candidate.id >= std::ssize(scores)) continue;
-        const float value = scores[std::size_t(candidate.id)];
-        if (!std::isfinite(value)) continue;
-        kept.push_back({candidate.tag, value});
-        greatest = std::max(greatest, value);
+        const float tagScore = scores[std::size_t(candidate.id)];
+        if (!std::isfinite(tagScore)) continue;
+        tags.push_back({.tag = candidate.tag});
+        tagScores.push_back(tagScore);
     }
+    if (tags.empty()) return tags;
+    // Subtracting the greatest score prevents an overflow, and doesn't change the probabilities.
+    const float greatest = std::ranges::max(tagScores);
     float sum = 0;
-    for (SenseVoiceTagScore& tagScore : kept)
-        sum += tagScore.probability = std::exp(tagScore.probability - greatest);
-    for (SenseVoiceTagScore& tagScore : kept) tagScore.probability /= sum;
-    std::ranges::stable_sort(kept, std::greater<>(), &SenseVoiceTagScore::probability);
-    return kept;
+    for (std::size_t i = 0; i < tags.size(); ++i) {
+        tags[i].probability = std::exp(tagScores[i] - greatest);
+        sum += tags[i].probability;
+    }
+    for (SenseVoiceTagScore& tag : tags) tag.probability /= sum;
+    std::ranges::stable_sort(tags, std::greater<>(), &SenseVoiceTagScore::probability);
+    return tags;
 }
 
 } // namespace vantor::SenseVoiceTagScoring

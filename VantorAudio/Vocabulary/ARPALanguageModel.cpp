@@ -21,23 +21,30 @@ public:
 
     /// Returns the next line without its line break, or nothing at the end.
     std::optional<std::string_view> readLine() {
-        for (std::size_t searched = begin_;;) {
-            const std::size_t end = buffer_.find('\n', searched);
-            if (end != buffer_.npos) return takeLine(end, end + 1);
-            searched = buffer_.size() - begin_;
-            buffer_.erase(0, begin_);
+        std::size_t end = buffer_.find('\n', begin_);
+        while (end == buffer_.npos) {
+            buffer_.erase(0, begin_); // the lines already returned
             begin_ = 0;
-            constexpr std::size_t chunkSize = 65536;
-            const std::size_t known = buffer_.size();
-            buffer_.resize(known + chunkSize);
-            const std::size_t count = file_.read(buffer_.data() + known, chunkSize);
-            buffer_.resize(known + count);
-            if (count > 0) continue;
-            return buffer_.empty() ? std::nullopt : std::optional(takeLine(known, known));
+            const std::size_t oldSize = buffer_.size();
+            if (!readMore()) {
+                if (buffer_.empty()) return std::nullopt;
+                return takeLine(oldSize, oldSize); // the last line has no line break
+            }
+            end = buffer_.find('\n', oldSize);
         }
+        return takeLine(end, end + 1);
     }
 
 private:
+    /// Appends the next part of the file to the buffer. Returns false at the end.
+    bool readMore() {
+        constexpr std::size_t chunkSize = 65536;
+        const std::size_t oldSize = buffer_.size();
+        buffer_.resize(oldSize + chunkSize);
+        const std::size_t bytesRead = file_.read(buffer_.data() + oldSize, chunkSize);
+        buffer_.resize(oldSize + bytesRead);
+        return bytesRead > 0;
+    }
     std::string_view takeLine(std::size_t end, std::size_t next) {
         const std::size_t begin = std::exchange(begin_, next);
         return std::string_view(buffer_).substr(begin, end - begin);
@@ -76,7 +83,8 @@ ARPALanguageModel ARPALanguageModel::load(const platform::Path& file) {
             section = line;
             continue;
         }
-        // The fields are the score, one or two words, and the backoff: "-1.5", "new", "york", "-0.3".
+        // The fields are the score, one or two words, and the backoff: "-1.5", "new", "york", "-0.3". Tabs
+        // separate all of them, even the two words.
         const auto fields = platform::text::split(line, "\t");
         if (!platform::utf8::isValid(line) || !parseFloat(fields[0])) {
             logger.warning("Skipping malformed ARPA line: " + platform::utf8::repaired(line));
@@ -98,8 +106,8 @@ float ARPALanguageModel::score(const std::string& word, const std::optional<std:
         if (const auto after = bigrams.find(*previous); after != bigrams.end())
             if (const auto pair = after->second.find(word); pair != after->second.end())
                 return pair->second.logProb;
-        if (const auto known = unigrams.find(*previous); known != unigrams.end())
-            backoff = known->second.backoff;
+        if (const auto previousEntry = unigrams.find(*previous); previousEntry != unigrams.end())
+            backoff = previousEntry->second.backoff;
     }
     const auto unigram = unigrams.find(word);
     return backoff + (unigram == unigrams.end() ? unkLogProb : unigram->second.logProb);

@@ -31,8 +31,8 @@ struct ARPALanguageModel {
     std::unordered_map<std::string, Entry> unigrams;
     std::unordered_map<std::string, std::unordered_map<std::string, Entry>> bigrams; ///< by previous word
 
-    /// Skips malformed lines with a warning in the log. Throws ARPAError, and platform::FileError if reading
-    /// fails halfway.
+    /// Skips malformed lines with a warning in the log. Throws ARPAError if the file can't be opened, and
+    /// platform::FileError if reading fails halfway.
     static ARPALanguageModel load(const platform::Path& file);
 
     /// Returns the score of a word, after the previous one if there is one.

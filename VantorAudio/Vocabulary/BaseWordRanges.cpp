@@ -6,7 +6,7 @@
 
 #include <algorithm>
 #include <array>
-#include <set>
+#include <map>
 #include <utility>
 
 namespace vantor {
@@ -32,7 +32,8 @@ bool isLetterOrNumber(std::string_view character) {
     return codepoints::isLetter(first) || codepoints::isNumber(first);
 }
 
-/// Whether a word may begin or end with this character, as in "$5" and "C++".
+/// Whether a word may begin or end with this character, as in "$5" and "C++". Brackets, for example, can't
+/// belong to a word.
 bool isSafeLexicalBoundary(std::string_view character) {
     if (isLetterOrNumber(character) || isIn(technicalSymbols, character)) return true;
     bool hasSymbol = false;
@@ -47,10 +48,10 @@ bool isSafeLexicalBoundary(std::string_view character) {
     return hasSymbol;
 }
 
-/// A text indexed by character.
-class BaseText {
+/// The transcript's text, indexed by character.
+class IndexedText {
 public:
-    explicit BaseText(std::string_view text) : text_(text), characters_(platform::text::characters(text)) {
+    explicit IndexedText(std::string_view text) : text_(text), characters_(platform::text::characters(text)) {
         nextLetter_.assign(characters_.size() + 1, count());
         for (int i = count() - 1; i >= 0; --i)
             nextLetter_[std::size_t(i)] = isLetterOrNumber(at(i)) ? i : nextLetter_[std::size_t(i) + 1];
@@ -67,13 +68,15 @@ public:
     std::optional<int> endOf(std::string_view word, int begin) const {
         const std::size_t byte = std::size_t(byteOf(begin));
         if (!text_.substr(byte).starts_with(word)) return std::nullopt;
+        const int endByte = int(byte + word.size());
         int end = begin;
-        while (end < count() && byteOf(end) < int(byte + word.size())) ++end;
-        return byteOf(end) == int(byte + word.size()) ? std::optional(end) : std::nullopt;
+        while (end < count() && byteOf(end) < endByte) ++end;
+        const bool splitsCharacter = byteOf(end) > endByte;
+        return splitsCharacter ? std::nullopt : std::optional(end);
     }
 
-    /// Returns the byte range of a word without surrounding quotation marks and punctuation. Returns nothing
-    /// if it then still begins or ends with unsuitable characters.
+    /// Returns the byte range of a word, without quotation marks around it and punctuation after it. Returns
+    /// nothing if it has other characters around it that can't belong to a word, such as brackets.
     std::optional<IndexRange> lexicalUTF8Range(IndexRange word) const {
         while (!word.isEmpty() && isIn(leadingQuotes, at(word.begin))) ++word.begin;
         while (!word.isEmpty() &&
@@ -92,44 +95,46 @@ private:
 };
 
 /// Returns the positions of all words, if there is exactly one solution. The words must follow each other
-/// with only punctuation and spaces in between. Tries all positions of the first word, for each of them all
-/// positions of the second, and so on, until it finds a second solution.
-std::optional<std::vector<IndexRange>> uniqueAlignment(const BaseText& text,
+/// with only punctuation and spaces in between.
+std::optional<std::vector<IndexRange>> uniqueAlignment(const IndexedText& text,
                                                        std::span<const std::string> words) {
-    struct Frame {
-        int word, cursor; ///< the word to place, and where the previous one ends
-        int next;         ///< the next start to try
-        int foundBefore;  ///< number of solutions before this word was tried
+    /// A place for a word at which all words before it have a place, too.
+    struct Place {
+        int begin = 0;
+        int previousEnd = 0;  ///< where the word before it ends
+        bool isUnique = true; ///< whether there is only one way to place all words up to this one
     };
-    std::vector<Frame> frames{{0, 0, 0, 0}};
-    std::vector<IndexRange> alignment, solution;
-    std::set<std::pair<int, int>> failed; // (word, cursor) pairs without a solution
-    int found = 0;
-    while (!frames.empty()) {
-        Frame& frame = frames.back();
-        // The next word may begin only before or at the next letter, so that no letter is skipped.
-        const int limit = text.nextLetter(frame.cursor);
-        const bool isComplete = frame.word == int(words.size());
-        if (isComplete && limit == text.count()) {
-            // All words are placed, and only punctuation is left.
-            if (++found == 2) return std::nullopt;
-            solution = alignment;
-        } else if (!isComplete && frame.next <= limit && frame.next < text.count()) {
-            const int begin = frame.next++;
-            const auto end = text.endOf(words[std::size_t(frame.word)], begin);
-            if (end && !failed.contains({frame.word + 1, *end})) {
-                alignment.push_back({begin, *end});
-                frames.push_back({frame.word + 1, *end, *end, found});
-            }
-            continue;
-        } else if (frame.foundBefore == found) {
-            // There is no solution from here. Remember this, because other positions may lead here again.
-            failed.emplace(frame.word, frame.cursor);
+    // The places of each word, by their ends. Before the first word, there is only the text's beginning.
+    std::vector<std::map<int, Place>> places{{{0, Place()}}};
+    for (const std::string& word : words) {
+        std::map<int, Place> next;
+        for (const auto& [previousEnd, previous] : places.back()) {
+            // A word can't begin after the next letter, because this letter would then belong to no word.
+            const int lastBegin = std::min(text.nextLetter(previousEnd), text.count() - 1);
+            for (int begin = previousEnd; begin <= lastBegin; ++begin)
+                if (const auto end = text.endOf(word, begin)) {
+                    const auto [place, isNew] = next.try_emplace(*end, Place{begin, previousEnd});
+                    place->second.isUnique = isNew && previous.isUnique;
+                }
         }
-        frames.pop_back();
-        if (!alignment.empty()) alignment.pop_back();
+        places.push_back(std::move(next));
     }
-    return found == 1 ? std::optional(solution) : std::nullopt;
+
+    std::optional<int> end;
+    for (const auto& [lastEnd, place] : places.back()) {
+        const bool isOnlyPunctuationLeft = text.nextLetter(lastEnd) == text.count();
+        if (!isOnlyPunctuationLeft) continue;
+        if (end || !place.isUnique) return std::nullopt;
+        end = lastEnd;
+    }
+    if (!end) return std::nullopt;
+    std::vector<IndexRange> alignment(words.size());
+    for (std::size_t i = words.size(); i > 0; --i) {
+        const Place& place = places[i].at(*end);
+        alignment[i - 1] = {place.begin, *end};
+        end = place.previousEnd;
+    }
+    return alignment;
 }
 
 } // namespace
@@ -138,7 +143,7 @@ std::vector<std::optional<IndexRange>> alignBaseWordsToUTF8Ranges(std::string_vi
                                                                   std::span<const std::string> baseWords) {
     std::vector<std::optional<IndexRange>> ranges(baseWords.size());
     if (baseWords.empty() || std::ranges::find(baseWords, "") != baseWords.end()) return ranges;
-    const BaseText text(baseText);
+    const IndexedText text(baseText);
     if (const auto alignment = uniqueAlignment(text, baseWords))
         std::ranges::transform(*alignment, ranges.begin(),
                                [&](IndexRange word) { return text.lexicalUTF8Range(word); });

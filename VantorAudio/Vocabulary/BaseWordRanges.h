@@ -10,10 +10,13 @@
 
 namespace vantor {
 
-/// Returns the byte range of each word of a transcript within its text. Surrounding quotation marks and
-/// punctuation are left out: the range of `"Hello",` covers only `Hello`. A word has no range if it then
-/// still begins or ends with certain punctuation, such as a bracket. No word has a range unless there is
-/// exactly one way to find all words in the text.
+/// Returns the byte range of each word of a transcript within its text. "Base" means the transcript before
+/// any word is replaced.
+///
+/// Quotation marks around a word are left out, and so are full stops, commas and semicolons after it: the
+/// range of `"Hello",` covers only `Hello`. A word that then still begins or ends with certain punctuation,
+/// such as a bracket, has no range. If the words match the text in several ways, or not at all, all ranges
+/// are missing.
 std::vector<std::optional<IndexRange>> alignBaseWordsToUTF8Ranges(std::string_view baseText,
                                                                   std::span<const std::string> baseWords);
 /// Returns this part of the text, or nothing if the range would split a character.

@@ -16,14 +16,14 @@ using Rescoring::wholeFrames;
 
 namespace {
 
-/// Returns how much less likely the term's tokens are, on average, than the tokens that the model itself
-/// finds best in the same frames. The result is 0 if they are the same. The score alone would depend on the
-/// model and the noise.
-float shortfall(const CtcDPAlgorithm::Match& match, std::span<const int> tokens, CtcRows logProbs) {
-    float best = 0;
+/// Returns how far the match's score is below the best possible one: that of the tokens that the model itself
+/// finds most likely in the same frames. The score alone would depend on the model and the noise.
+float gapToBest(const CtcDPAlgorithm::Match& match, std::span<const int> tokens, CtcRows logProbs) {
+    float bestSum = 0;
     for (int frame = match.startFrame; frame < match.endFrame; ++frame)
-        best += std::ranges::max(logProbs[std::size_t(frame)]);
-    return best / float(std::max(1, CtcDPAlgorithm::nonWildcardCount(tokens))) - match.score;
+        bestSum += std::ranges::max(logProbs[std::size_t(frame)]);
+    // Like the match's score, the best one is per token of the term.
+    return bestSum / float(std::max(1, CtcDPAlgorithm::nonWildcardCount(tokens))) - match.score;
 }
 
 /// Returns whether the recogniser was certain of every word that the term would replace.
@@ -35,7 +35,7 @@ bool isConfident(const CTCMatchCandidate& candidate, std::span<const Rescoring::
 }
 
 /// Returns the frames of the words that the term would replace.
-IndexRange sourceFrames(const CTCMatchCandidate& candidate, double frameDuration) {
+IndexRange framesOfWords(const CTCMatchCandidate& candidate, double frameDuration) {
     constexpr double tolerance = 0.001; // seconds, against rounding errors
     const int begin = wholeFrames(std::floor((candidate.spanStartTime + tolerance) / frameDuration));
     const int end = wholeFrames(std::ceil((candidate.spanEndTime - tolerance) / frameDuration));
@@ -51,19 +51,22 @@ VocabularyRescorer::PhraseScore VocabularyRescorer::scorePhrase(const std::strin
     std::vector<std::string> bareWords;
     for (const std::string_view word : VocabularyText::words(phrase))
         bareWords.push_back(VocabularyText::withoutOuterPunctuation(word));
-    const auto& [logProbs, frameDuration, cbw, marginSeconds, minSimilarity] = comparison;
-    const int margin = wholeFrames(marginSeconds / frameDuration);
+    const CtcRows logProbs = comparison.logProbs;
+    const double frameDuration = comparison.frameDuration;
+    const int margin = wholeFrames(comparison.marginSeconds / frameDuration);
     PhraseScore best;
     for (const std::string& text : {phrase, VocabularyText::joinedWords(bareWords)}) {
         const std::vector<int> tokens = ctcTokenizer_.encode(text);
         const auto match =
             spotter_.ctcWordSpotConstrained(logProbs, tokens, wholeFrames(startTime / frameDuration) - margin,
                                             wholeFrames(endTime / frameDuration) + margin);
+        // The best score and the smallest gap may be those of different texts.
         best.score = std::max(best.score, match.score);
-        const float missing = shortfall(match, tokens, logProbs);
-        if (!(missing < best.shortfall)) continue;
-        best.shortfall = missing;
-        best.frames = {match.startFrame, match.endFrame};
+        const float gap = gapToBest(match, tokens, logProbs);
+        if (gap < best.gapToBest) {
+            best.gapToBest = gap;
+            best.frames = {match.startFrame, match.endFrame};
+        }
     }
     return best;
 }
@@ -72,20 +75,20 @@ CTCMatchResult VocabularyRescorer::evaluateCTCMatch(const CTCMatchCandidate& can
                                                     std::span<const Rescoring::TimedWord> words,
                                                     const Rescoring::RecognizedVocabularySpans& recognized,
                                                     const Comparison& comparison) const {
-    const auto& [logProbs, frameDuration, cbw, marginSeconds, minSimilarity] = comparison;
-    const auto window = Rescoring::protectedSearchWindow(candidate, words, recognized, frameDuration,
-                                                         int(logProbs.size()), marginSeconds);
-    const std::string replacement =
+    const CtcRows logProbs = comparison.logProbs;
+    const auto window =
+        Rescoring::protectedSearchWindow(candidate, words, recognized, comparison.frameDuration,
+                                         int(logProbs.size()), comparison.marginSeconds);
+    // If the term replaces "acme's", it becomes "Acme's", and the "'s" must be heard, too.
+    const std::string inflectedTerm =
         VocabularyText::preservingPossessive(candidate.vocabTerm, candidate.originalPhrase);
-
-    // For "Acme's", search for the "'s", too.
-    const std::string spoken = candidate.spokenTerm + replacement.substr(candidate.vocabTerm.size());
+    const std::string spoken = candidate.spokenTerm + inflectedTerm.substr(candidate.vocabTerm.size());
 
     const auto spot = [&](std::span<const int> tokens) {
         return spotter_.ctcWordSpotConstrained(logProbs, tokens, window.frames.begin, window.frames.end);
     };
     std::vector<int> tokens =
-        replacement == candidate.vocabTerm ? candidate.vocabTokens : ctcTokenizer_.encode(spoken);
+        inflectedTerm == candidate.vocabTerm ? candidate.vocabTokens : ctcTokenizer_.encode(spoken);
     CtcDPAlgorithm::Match term = spot(tokens);
     // Also search for the term as the end of a longer word.
     if (std::vector<int> inner = ctcTokenizer_.encodeWithoutBoundary(spoken);
@@ -95,6 +98,7 @@ CTCMatchResult VocabularyRescorer::evaluateCTCMatch(const CTCMatchCandidate& can
             tokens = std::move(inner);
         }
 
+    // The result if there is nothing to compare the term with. Its score isn't boosted yet.
     CTCMatchResult result{.originalScore = -std::numeric_limits<float>::infinity(),
                           .boostedVocabScore = term.score,
                           .rawVocabularyCTCScore = ifFinite(std::optional(term.score)),
@@ -107,39 +111,41 @@ CTCMatchResult VocabularyRescorer::evaluateCTCMatch(const CTCMatchCandidate& can
         scorePhrase(candidate.originalPhrase, candidate.spanStartTime, candidate.spanEndTime, comparison)
             .score;
 
-    // The term's score is boosted, except in two cases: the term would then appear twice in a row, or the
-    // recogniser was certain of the words. If the words look much like the term, it is boosted even so.
-    float boost = config_.adaptiveCbw(cbw, int(tokens.size()));
-    if ((window.createsAdjacentDuplicate && !Rescoring::isTextSupportedRepetition(candidate)) ||
-        (config_.confidentWordBiasGate && !Rescoring::isCloseSpelling(candidate) &&
-         isConfident(candidate, words)))
-        boost = boost < 0 ? boost : 0;
+    // The term's score is boosted, except in two cases.
+    float boost = config_.adaptiveCbw(comparison.cbw, int(tokens.size()));
+    // 1. The term would appear twice in a row, though the words aren't nearly the same as the term.
+    const bool isDoubtfulRepetition =
+        window.createsAdjacentDuplicate && !Rescoring::isTextSupportedRepetition(candidate);
+    // 2. The recogniser was certain of the words, and they don't look much like the term.
+    const bool areWordsCertain = config_.confidentWordBiasGate && !Rescoring::isCloseSpelling(candidate) &&
+                                 isConfident(candidate, words);
+    if (isDoubtfulRepetition || areWordsCertain)
+        boost = boost < 0 ? boost : 0; // a setting below 0 makes terms less likely, and still applies
 
     result.comparisonWasPerformed = true;
     result.originalScore = original;
     result.boostedVocabScore = term.score + boost;
     const bool fitsBetter = original < result.boostedVocabScore;
-    // A term that was proposed by its sound alone has no evidence in the text. A term with letters that the
-    // model doesn't know fits any word equally badly. Both must be heard clearly, even without the boost:
-    // their score may be at most `maxShortfall` below the best possible one. As a logarithm, 3 stands for a
-    // twentieth of the probability.
-    constexpr float maxShortfall = 3;
-    const bool lacksEvidence =
-        (candidate.origin == CandidateOrigin::spotterRescue || !ctcTokenizer_.canEncode(spoken)) &&
-        !(shortfall(term, tokens, logProbs) <= maxShortfall);
-    result.shouldReplace = fitsBetter && !lacksEvidence;
+    // Two kinds of terms could win by the boost alone, and must be heard clearly without it: terms that were
+    // proposed by their sound, although no word looks like them, and terms with letters that the model
+    // doesn't know.
+    constexpr float maxGap = 3; // as a logarithm; at least a twentieth of the best possible probability
+    const bool mustBeClear =
+        candidate.origin == CandidateOrigin::spotterRescue || !ctcTokenizer_.canEncode(spoken);
+    const bool isHeard = !mustBeClear || gapToBest(term, tokens, logProbs) <= maxGap;
+    result.shouldReplace = fitsBetter && isHeard;
     result.rawOriginalCTCScore = ifFinite(std::optional(original));
     result.effectiveBoost = ifFinite(std::optional(boost));
     const auto phraseWords = VocabularyText::words(candidate.originalPhrase);
     result.replacement = VocabularyText::preserveCapitalization(
-        phraseWords.empty() ? std::string_view(candidate.originalPhrase) : phraseWords[0], replacement);
+        phraseWords.empty() ? std::string_view(candidate.originalPhrase) : phraseWords[0], inflectedTerm);
     result.reason = fmt::format("CTC-vs-CTC{}: '{}'={:.2f} {} '{}'={:.2f}{}",
-                                candidate.spanLength() < 2 ? "" : " (multi-word)", replacement,
+                                candidate.spanLength() < 2 ? "" : " (multi-word)", inflectedTerm,
                                 result.boostedVocabScore, fitsBetter ? ">" : "<=", candidate.originalPhrase,
-                                original, fitsBetter && lacksEvidence ? ", but it isn't heard" : "");
-    if (term.startFrame < term.endFrame)
-        result.acousticFrameRange = IndexRange{term.startFrame, term.endFrame};
-    result.sourceFrameRange = sourceFrames(candidate, frameDuration);
+                                original, fitsBetter && !isHeard ? ", but it isn't heard" : "");
+    const bool isFound = term.startFrame < term.endFrame;
+    if (isFound) result.acousticFrameRange = IndexRange{term.startFrame, term.endFrame};
+    result.sourceFrameRange = framesOfWords(candidate, comparison.frameDuration);
     return result;
 }
 

@@ -35,28 +35,29 @@ std::vector<Detection> bestOfEachTerm(std::vector<Detection> detections, float m
     std::vector<Detection> best;
     for (Detection& detection : detections) {
         if (!(detection.score >= minScore)) continue;
-        const auto known =
+        const auto sameTerm =
             std::ranges::find(best, detection.term->textLowercased,
                               [](const Detection& other) { return other.term->textLowercased; });
-        if (known == best.end())
+        if (sameTerm == best.end())
             best.push_back(std::move(detection));
-        else if (detection.score > known->score)
-            *known = std::move(detection);
+        else if (detection.score > sameTerm->score)
+            *sameTerm = std::move(detection);
     }
     return best;
 }
 
 struct WordMatch {
-    std::size_t first = 0;
-    float similarity = -1; ///< below 0 if there are too few words
+    std::size_t first; ///< the first word
+    float similarity;
 };
-/// Returns the `count` consecutive words that are most similar to the term.
-WordMatch mostSimilarWords(const Words& words, std::size_t count, const std::string& term) {
-    WordMatch best;
+/// Returns the `count` consecutive words that are most similar to the term, or nothing if there are too few
+/// words.
+std::optional<WordMatch> mostSimilarWords(const Words& words, std::size_t count, const std::string& term) {
+    std::optional<WordMatch> best;
     for (std::size_t first = 0; first + count <= words.size(); ++first) {
         const std::string phrase = VocabularyText::joinedWords(std::span(words).subspan(first, count));
         const float similarity = VocabularyText::stringSimilarity(normalize(phrase), term);
-        if (similarity > best.similarity) best = {first, similarity};
+        if (!best || similarity > best->similarity) best = {first, similarity};
     }
     return best;
 }
@@ -88,24 +89,26 @@ CanaryKeywordBooster::Result CanaryKeywordBooster::boost(const std::string& tran
     const double duration =
         std::max(double(audioSamples.size()) / ASRConstants::sampleRate, 0.001); // seconds
     Words words = wordsOf(transcript);
-    for (const Detection& found : candidates) {
-        const CustomVocabularyTerm& term = *found.term;
-        if (platform::text::lowercased(VocabularyText::joinedWords(words)).find(term.textLowercased) !=
-            std::string::npos)
-            continue;
+    for (const Detection& candidate : candidates) {
+        const CustomVocabularyTerm& term = *candidate.term;
+        const std::string text = platform::text::lowercased(VocabularyText::joinedWords(words));
+        if (text.find(term.textLowercased) != text.npos) continue;
         const Words termWords = wordsOf(term.text);
         const std::size_t count = termWords.size();
         if (count == 0) continue;
-        const WordMatch best = mostSimilarWords(words, count, term.textLowercased);
-        std::size_t position = best.first;
-        if (best.similarity >= std::max(settings_.minSimilarity, 0.f) &&
-            best.similarity < settings_.maxSimilarity) {
+        const auto best = mostSimilarWords(words, count, term.textLowercased);
+        const bool isReplacing =
+            best && best->similarity >= settings_.minSimilarity && best->similarity < settings_.maxSimilarity;
+        std::size_t position = 0;
+        if (isReplacing) {
+            position = best->first;
             const auto first = words.begin() + std::ptrdiff_t(position);
             words.erase(first, first + std::ptrdiff_t(count));
-        } else if (settings_.insertOnMiss && found.score >= settings_.insertScoreFloor && !words.empty()) {
+        } else if (settings_.insertOnMiss && candidate.score >= settings_.insertScoreFloor &&
+                   !words.empty()) {
             // Without timestamps, estimate the position: a term heard after half the time goes after half of
             // the words.
-            const double share = std::clamp(found.startTime / duration, 0.0, 1.0);
+            const double share = std::clamp(candidate.startTime / duration, 0.0, 1.0);
             position = std::size_t(std::round(share * double(words.size())));
         } else {
             continue;

@@ -14,22 +14,24 @@ namespace vantor {
 class CanaryKeywordBooster {
 public:
     struct Settings {
-        float minScore = 0;      ///< a term with a lower score wasn't heard; mean log probability per token
-        float minSimilarity = 0; ///< lowest similarity of words that are replaced, from 0 to 1
-        float maxSimilarity = 0.97f; ///< words at least as similar as this already are the term
-        bool insertOnMiss = false;   ///< if no words are similar enough, inserts the term where it was heard
+        /// Lowest score of a term that counts as heard. Scores are mean log probabilities per token, so they
+        /// are negative. The default of 0 stands for complete certainty, and accepts hardly any term.
+        float minScore = 0;
+        float minSimilarity = 0;     ///< lowest similarity of words that are replaced, from 0 to 1
+        float maxSimilarity = 0.97f; ///< words that are at least so similar count as the term, and stay
+        bool insertOnMiss = false;   ///< if no words are replaced, inserts the term where it was heard
         float insertScoreFloor = 0;  ///< minimum score for inserting
     };
     CanaryKeywordBooster(CtcKeywordSpotter spotter, CtcTokenizer tokenizer, const Settings& settings)
         : spotter_(std::move(spotter)), tokenizer_(std::move(tokenizer)), settings_(settings) {}
-    /// Loads the small CTC model from the toolkit's own folder, and downloads it if it is missing. Throws
-    /// what CtcModels and CtcTokenizer throw.
+    /// Loads the models with CtcModels::downloadAndLoad, in the variant `ctc110m`. Throws what CtcModels and
+    /// CtcTokenizer throw.
     static CanaryKeywordBooster load(const Settings& settings);
 
     struct Result {
         std::string text;
         std::vector<std::string> detected; ///< terms that were heard, sorted
-        std::vector<std::string> applied;  ///< terms that were put into the text, in this order
+        std::vector<std::string> applied;  ///< terms that were put into the text, those of most words first
         bool operator==(const Result&) const = default;
     };
     /// Takes the complete audio of the transcript, 16 kHz mono. Throws what the spotter throws.

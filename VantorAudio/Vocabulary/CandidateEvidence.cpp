@@ -64,10 +64,9 @@ std::optional<IndexRange> CandidateEvidenceCollector::textRange(IndexRange words
     const IndexRange range{baseWordUTF8Ranges_[std::size_t(words.begin)]->begin,
                            baseWordUTF8Ranges_[std::size_t(words.end - 1)]->end};
     const auto text = substringOfUTF8Range(output_.baseText, range);
-    return text && VocabularyText::normalizeForSimilarity(*text) ==
-                       VocabularyText::normalizeForSimilarity(phrase)
-               ? std::optional(range)
-               : std::nullopt;
+    const bool isPhrase = text && VocabularyText::normalizeForSimilarity(*text) ==
+                                      VocabularyText::normalizeForSimilarity(phrase);
+    return isPhrase ? std::optional(range) : std::nullopt;
 }
 
 int CandidateEvidenceCollector::record(const CTCMatchCandidate& candidate, const CTCMatchResult& result) {
@@ -92,6 +91,7 @@ int CandidateEvidenceCollector::record(const CTCMatchCandidate& candidate, const
         .startTime = ifFinite(std::optional(candidate.spanStartTime)),
         .endTime = ifFinite(std::optional(candidate.spanEndTime)),
         .comparisonPassed = result.comparisonWasPerformed && result.shouldReplace,
+        // `reconcile` corrects `applied` if another replacement takes the place.
         .legacyOutcome = !result.comparisonWasPerformed ? unavailableEvidence
                          : result.shouldReplace         ? applied
                                                         : rejectedByComparison,

@@ -10,7 +10,8 @@
 
 namespace vantor::Rescoring {
 
-/// Collects the scores and other evidence about each proposed replacement, for callers that ask for it.
+/// Collects the scores and other evidence about each proposed replacement, for callers that ask for it. A
+/// proposal's term is compared with the transcript's words: which fits the audio better?
 class CandidateEvidenceCollector {
 public:
     CandidateEvidenceCollector(std::string baseText, std::span<const TimedWord> words);

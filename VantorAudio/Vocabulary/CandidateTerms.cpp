@@ -7,37 +7,43 @@ namespace vantor {
 
 namespace {
 
-/// One or more words, joined for the search.
+/// One or more of the transcript's words, to be compared with terms. Several words are joined with spaces to
+/// a phrase ("new york"), or without them to a single word that the recogniser may have split ("newyork").
 struct Query {
+    enum class Kind { word, phrase, rejoinedWord };
+
     std::string text;
-    int spanLength;
-    bool isCompound; ///< joined without spaces, as pieces of one word
-    std::u32string letters = VocabularyText::comparable(text);
+    int spanLength; ///< words of the transcript
+    Kind kind;
+    std::u32string letters = VocabularyText::characterCodes(text);
 };
 
-/// Returns the texts to compare with terms: the word alone, and joined with the following ones, both without
-/// and with spaces. For "new" before "york", these are "new", "newyork" and "new york".
+/// Returns the texts to compare with terms: "new", "newyork" and "new york" for "new" before "york".
 std::vector<Query> queriesFor(std::string_view word, std::span<const std::string> adjacent) {
-    constexpr std::size_t minTripleLength = 6; // characters; shorter compounds of three words are ignored
-    std::vector<Query> queries{{std::string(word), 1, false}};
-    std::string compound(word), phrase(word);
-    for (int i = 0; i < std::min(2, int(adjacent.size())) && !adjacent[std::size_t(i)].empty(); ++i) {
-        compound += adjacent[std::size_t(i)];
-        queries.push_back({compound, i + 2, true});
+    constexpr int maxRejoinedWords = 3, maxPhraseWords = 4;
+    constexpr std::size_t minTripleLength = 6; // characters; three words that are shorter aren't rejoined
+    const int available = 1 + int(adjacent.size());
+    std::vector<Query> queries{{.text = std::string(word), .spanLength = 1, .kind = Query::Kind::word}};
+    std::string rejoined(word), phrase(word);
+    for (int count = 2; count <= std::min(maxRejoinedWords, available); ++count) {
+        const std::string& next = adjacent[std::size_t(count - 2)];
+        if (next.empty()) break;
+        rejoined += next;
+        queries.push_back({.text = rejoined, .spanLength = count, .kind = Query::Kind::rejoinedWord});
     }
     if (queries.back().spanLength == 3 && queries.back().letters.size() < minTripleLength) queries.pop_back();
-    for (int i = 0; i < std::min(3, int(adjacent.size())); ++i) {
-        phrase += " " + adjacent[std::size_t(i)];
-        queries.push_back({phrase, i + 2, false});
+    for (int count = 2; count <= std::min(maxPhraseWords, available); ++count) {
+        phrase += " " + adjacent[std::size_t(count - 2)];
+        queries.push_back({.text = phrase, .spanLength = count, .kind = Query::Kind::phrase});
     }
     return queries;
 }
 
-/// Returns the similarity of query and term, from 0 to 1. For a compound, it is lower the more their lengths
-/// differ.
+/// Returns the similarity of query and term, from 0 to 1. For rejoined words, it is lower the more the
+/// lengths differ, because such words may contain more than the term.
 float similarityOf(const Query& query, std::u32string_view term) {
     const float similarity = VocabularyText::similarity(query.letters, term);
-    if (!query.isCompound) return similarity;
+    if (query.kind != Query::Kind::rejoinedWord) return similarity;
     const std::size_t length = query.letters.size();
     return similarity *
            std::sqrt(float(std::min(length, term.size())) / float(std::max(length, term.size())));
@@ -60,23 +66,27 @@ VocabularyRescorer::findCandidateTermsForWord(std::string_view normalizedWord,
     };
 
     if (bkTree_) {
+        // The tree must find the matches of all terms, also of those that require less than `minSimilarity`.
         const float maxDissimilarity = 1 - std::min(minSimilarity, searchFloor);
         for (const Query& query : queries) {
-            const bool isPhrase = query.spanLength > 1 && !query.isCompound;
-            const int maxDistance = ContextBiasingConstants::bkTreeMaxDistance + (isPhrase ? 1 : 0);
-            // Turn the similarity into a number of edits: 0.8 allows one edit in five characters.
-            const float allowed = maxDissimilarity * float(std::max<std::size_t>(query.letters.size(), 3));
-            for (const auto& found :
-                 bkTree_->search(query.text, int(std::clamp(allowed, 0.f, float(maxDistance)))))
-                compare(query, found.term, VocabularyText::comparable(found.normalizedText));
+            const int extraForPhrase = query.kind == Query::Kind::phrase ? 1 : 0;
+            const int maxDistance = ContextBiasingConstants::bkTreeMaxDistance + extraForPhrase;
+            // Turn the similarity into a number of edits: 0.8 allows one edit in five characters. Queries of
+            // one or two characters are allowed as many as those of three.
+            const float edits = maxDissimilarity * float(std::max<std::size_t>(query.letters.size(), 3));
+            const int searchDistance = int(std::clamp(edits, 0.f, float(maxDistance)));
+            for (const auto& found : bkTree_->search(query.text, searchDistance))
+                compare(query, found.term, VocabularyText::characterCodes(found.normalizedText));
         }
     } else {
         for (const CustomVocabularyTerm& term : vocabulary_.terms) {
+            // The first form is the term itself, unless nothing is left of it once it is normalised.
             const Forms& forms = formsOf(term);
-            if (forms.empty() || forms[0].matchedAlias) continue; // the term itself is empty once normalised
-            const bool isOneWord = forms[0].wordCount == 1;
+            if (forms.empty() || forms[0].matchedAlias) continue;
+            // Compare phrases only with terms of several words, and single words only with terms of one word.
+            const bool isPhraseTerm = forms[0].wordCount > 1;
             for (const Query& query : queries)
-                if (isOneWord == (query.spanLength == 1 || query.isCompound))
+                if ((query.kind == Query::Kind::phrase) == isPhraseTerm)
                     compare(query, term, forms[0].letters);
         }
     }

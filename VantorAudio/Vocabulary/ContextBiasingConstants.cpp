@@ -16,9 +16,12 @@ float envFloat(std::string_view name, float fallback) {
 
 } // namespace
 
+// Short terms get a smaller context biasing weight (cbw) than others: the fewer tokens they have below the
+// pivot, the smaller.
 std::int64_t defaultShortTermCbwTaperPivot() {
+    constexpr bool allowPlus = true;
     const auto value = platform::environment::get("VANTOR_CBW_TAPER_PIVOT");
-    return value ? platform::numbers::parseInteger(*value, true).value_or(1) : 1;
+    return value ? platform::numbers::parseInteger(*value, allowPlus).value_or(1) : 1;
 }
 
 float defaultShortTermCbwTaperExponent() { return envFloat("VANTOR_CBW_TAPER_EXP", 2); }
@@ -32,11 +35,10 @@ bool defaultSpotterRescueEnabled() {
 }
 
 VocabSizeConfig rescorerConfig(std::size_t vocabSize) {
-    // The settings are the minimum similarity and the bias towards terms (cbw).
-    constexpr float cbw = 4.5f;
-    if (vocabSize > extraLargeVocabThreshold) return {0.6f, cbw};
-    if (vocabSize > largeVocabThreshold) return {0.55f, cbw};
-    return {0.5f, cbw};
+    const float minSimilarity = vocabSize > extraLargeVocabThreshold ? 0.6f
+                                : vocabSize > largeVocabThreshold    ? 0.55f
+                                                                     : 0.5f;
+    return {.minSimilarity = minSimilarity, .cbw = 4.5f};
 }
 
 } // namespace vantor::ContextBiasingConstants

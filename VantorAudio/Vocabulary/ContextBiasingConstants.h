@@ -10,8 +10,9 @@ namespace vantor::ContextBiasingConstants {
 
 constexpr int wildcardTokenId = -1; ///< matches any token when it is part of a term
 
-/// Defaults for callers. The toolkit itself uses only the first.
-constexpr int defaultBlankId = 1024;         ///< the blank's id in a model with 1024 other tokens
+constexpr int defaultBlankId = 1024; ///< the blank's id in a model with 1024 other tokens
+
+/// Defaults for callers, which the toolkit itself doesn't use.
 constexpr float minSimilarityFloor = 0.5f;   ///< minimum similarity of the words to replace
 constexpr float defaultCbw = 3;              ///< added to a term's score
 constexpr double defaultMarginSeconds = 0.1; ///< how far a term may be from the replaced words
@@ -25,7 +26,7 @@ constexpr float blankBias = 0;                ///< subtracted from the blank's s
 constexpr int baselineTokenCountForThreshold = 3;
 constexpr float thresholdRelaxationPerToken = 1;
 
-/// The defaults for the settings in a vocabulary file. CustomVocabularyContext has its own copy of them.
+/// The defaults for a vocabulary file's settings. CustomVocabularyContext has a copy, and explains them.
 constexpr float defaultAlpha = 0.5f;
 constexpr float defaultMinVocabCtcScore = -12;
 constexpr float defaultMinSimilarity = 0.52f;
@@ -42,28 +43,35 @@ constexpr float stopwordSpanSimilarity = 0.85f;     ///< the same if one of them
 constexpr float confidentWordMinConfidence = 0.99f; ///< confidence from which a word counts as certain
 constexpr float closeSpellingSimilarity = 0.8f;     ///< similarity from which words look much like a term
 
-/// A vocabulary with more terms than the first number is large, with more than the second extra large.
+/// Vocabularies with more terms than this are large or extra large. The more terms there are, the more
+/// similar a word must be to one of them to be replaced.
 constexpr int largeVocabThreshold = 10, extraLargeVocabThreshold = 100;
 
-constexpr int defaultReferenceTokenCount = 3;       ///< terms with more tokens get a greater bias (cbw)
-constexpr bool defaultUseAdaptiveThresholds = true; ///< whether the bias depends on a term's length
-constexpr bool useBkTree = false;    ///< whether to look for terms like each word, not words like each term
 constexpr int bkTreeMaxDistance = 3; ///< most edits between word and term in a BKTree; one more for phrases
 
+/// Terms with more tokens get a greater context biasing weight.
+constexpr int defaultReferenceTokenCount = 3;
+/// Despite its name, this isn't about thresholds: it tells whether the weight depends on the term's length.
+constexpr bool defaultUseAdaptiveThresholds = true;
+/// Despite its name, this doesn't select a BKTree, but the direction of the search: true to look for terms
+/// that resemble each word, false to look for words that resemble each term.
+constexpr bool useBkTree = false;
+
 /// Return the values of environment variables, which are read at every call. An invalid value counts as
-/// missing.
+/// missing. VocabularyRescorer::Config explains the settings.
 std::int64_t defaultShortTermCbwTaperPivot();       ///< VANTOR_CBW_TAPER_PIVOT, by default 1
 float defaultShortTermCbwTaperExponent();           ///< VANTOR_CBW_TAPER_EXP, by default 2
 float defaultSpotterRescueMinSimilarity();          ///< VANTOR_SPOTTER_MIN_SIM, by default 0
 float defaultSpotterRescueMultiWordMinSimilarity(); ///< VANTOR_SPOTTER_MIN_SIM_MULTI, by default 0
 bool defaultSpotterRescueEnabled();                 ///< VANTOR_SPOTTER_RESCUE, by default true
 
+/// Settings that depend on the size of the vocabulary.
 struct VocabSizeConfig {
-    float minSimilarity = 0;
-    float cbw = 0; ///< bias, added to a term's score
+    float minSimilarity = 0; ///< greater for more terms
+    float cbw = 0;           ///< context biasing weight, which is added to a term's score
     bool operator==(const VocabSizeConfig&) const = default;
 };
-/// Returns the settings for a number of terms. The more terms, the more similar a word must be to one.
+/// `vocabSize` is the number of terms.
 VocabSizeConfig rescorerConfig(std::size_t vocabSize);
 
 } // namespace vantor::ContextBiasingConstants

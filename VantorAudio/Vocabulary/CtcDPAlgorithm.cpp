@@ -4,17 +4,18 @@
 
 #include <algorithm>
 #include <limits>
+#include <optional>
 #include <utility>
 
 namespace vantor::CtcDPAlgorithm {
 
 namespace {
 
-constexpr float unreachable = std::numeric_limits<float>::lowest();
+constexpr float noPathScore = std::numeric_limits<float>::lowest();
 
 /// The best path through the frames so far that leads to one symbol of the term.
 struct State {
-    float score = unreachable;
+    float score = noPathScore;
     int start = 0, end = 0;
 };
 
@@ -31,8 +32,8 @@ int nonWildcardCount(std::span<const int> keywordTokens) {
 }
 
 TerminalStates terminalStates(CtcRows logProbs, std::span<const int> tokens, int blankId) {
-    const std::size_t boundaries = logProbs.size() + 1;
-    TerminalStates result{std::vector<float>(boundaries, tokens.empty() ? 0 : unreachable),
+    const std::size_t boundaries = logProbs.size() + 1; // the points before, between and after the frames
+    TerminalStates result{std::vector<float>(boundaries, tokens.empty() ? 0 : noPathScore),
                           std::vector<int>(boundaries), std::vector<int>(boundaries)};
     if (tokens.empty()) return result;
 
@@ -53,22 +54,24 @@ TerminalStates terminalStates(CtcRows logProbs, std::span<const int> tokens, int
             if (isToken && index > 0 && tokens[index] != tokens[index - 1] &&
                 previous[position - 2].score > best->score)
                 best = &previous[position - 2];
-            // There is no such path. Half of the value is enough, because real scores never come near it.
-            if (best->score <= unreachable / 2) {
+            // Without a path, the score is near `noPathScore`. Real scores never reach even half of it.
+            if (best->score <= noPathScore / 2) {
                 current[position] = {};
                 continue;
             }
-            const float cost = !isToken ? blank
-                               : tokens[index] == ContextBiasingConstants::wildcardTokenId
-                                   ? 0
-                                   : emission(row, tokens[index], unreachable);
-            current[position] = {best->score + cost, best->start, isToken ? int(boundary) : best->end};
+            float score = blank;
+            if (isToken) {
+                const bool isWildcard = tokens[index] == ContextBiasingConstants::wildcardTokenId;
+                score = isWildcard ? 0 : emission(row, tokens[index], noPathScore);
+            }
+            current[position] = {best->score + score, best->start, isToken ? int(boundary) : best->end};
         }
-        const State& token = current[current.size() - 2];
-        const State& last = token.score >= current.back().score ? token : current.back();
-        result.scores[boundary] = last.score;
-        result.starts[boundary] = last.start;
-        result.ends[boundary] = last.end;
+        // A complete path leads to the last token, or to the blank after it.
+        const State &atToken = current[current.size() - 2], &atBlank = current.back();
+        const State& best = atToken.score >= atBlank.score ? atToken : atBlank;
+        result.scores[boundary] = best.score;
+        result.starts[boundary] = best.start;
+        result.ends[boundary] = best.end;
         std::swap(previous, current);
     }
     return result;
@@ -79,26 +82,23 @@ std::vector<Match> ctcWordSpotMultiple(CtcRows logProbs, std::span<const int> to
     if (tokens.empty() || logProbs.size() < tokens.size()) return {};
     const TerminalStates states = terminalStates(logProbs, tokens, blankId);
     const float count = float(std::max(1, nonWildcardCount(tokens)));
-    const std::size_t first = tokens.size(), end = states.scores.size();
-    const auto matchAt = [&](std::size_t at) {
-        return Match{states.scores[at] / count, states.starts[at], states.ends[at]};
+    const std::size_t first = tokens.size(), end = states.scores.size(); // a token needs at least one frame
+    const auto matchAt = [&](std::size_t boundary) {
+        return Match{states.scores[boundary] / count, states.starts[boundary], states.ends[boundary]};
     };
 
     std::vector<Match> matches;
-    std::size_t best = 0;
-    float bestScore = unreachable;
-    for (std::size_t at = first; at < end; ++at) {
-        const float score = matchAt(at).score;
-        const float left = at == first ? unreachable : matchAt(at - 1).score;
-        const float right = at + 1 == end ? unreachable : matchAt(at + 1).score;
-        // The term fits here if it fits worse directly before and after.
-        if (left <= score && right < score && score >= minScore) matches.push_back(matchAt(at));
-        if (score > bestScore) {
-            best = at;
-            bestScore = score;
-        }
+    std::optional<Match> best;
+    for (std::size_t boundary = first; boundary < end; ++boundary) {
+        const Match match = matchAt(boundary);
+        const float before = boundary == first ? noPathScore : matchAt(boundary - 1).score;
+        const float after = boundary + 1 == end ? noPathScore : matchAt(boundary + 1).score;
+        // The term fits where its score is greatest. Of equal scores in a row, the last one counts.
+        if (before <= match.score && after < match.score && match.score >= minScore) matches.push_back(match);
+        if (match.score > (best ? best->score : noPathScore)) best = match;
     }
-    if (matches.empty() && best > 0 && bestScore >= minScore) matches.push_back(matchAt(best));
+    // A NaN after the best place hides it from the search above.
+    if (matches.empty() && best && best->score >= minScore) matches.push_back(*best);
     if (!mergeOverlap) return matches;
 
     std::ranges::stable_sort(matches, {}, &Match::startFrame);

@@ -25,18 +25,17 @@ struct Match {
 
 int nonWildcardCount(std::span<const int> keywordTokens);
 
-/// The best places for a term, one for each frame boundary. Element 5 describes the best alignment of all
-/// tokens with the audio that is complete after five frames. Its score is the sum over its frames, or the
-/// lowest float if there is no alignment.
+/// The best match of a term for each possible end. Element n of each list, from 0 on, describes the best
+/// match within the first n frames. If the match ends before frame n, only blanks follow up to there.
 struct TerminalStates {
-    std::vector<float> scores;
-    std::vector<int> starts, ends;
+    std::vector<float> scores;     ///< sum over the frames, or the lowest float if there is no way
+    std::vector<int> starts, ends; ///< the term's first frame, and the one after its last token
     bool operator==(const TerminalStates&) const = default;
 };
 TerminalStates terminalStates(CtcRows logProbs, std::span<const int> keywordTokens, int blankId);
 
-/// Returns the places where the term fits better than directly before and after them, and scores at least
-/// `minScore`. `mergeOverlap` merges matches that overlap or touch.
+/// Returns the peaks of the term's score over time that are at least `minScore`. `mergeOverlap` merges
+/// matches that overlap or touch.
 std::vector<Match> ctcWordSpotMultiple(CtcRows logProbs, std::span<const int> keywordTokens, float minScore,
                                        bool mergeOverlap, int blankId);
 

@@ -8,6 +8,7 @@
 #include "VantorAudio/Vocabulary/ARPALanguageModel.h"
 
 #include <algorithm>
+#include <functional>
 #include <limits>
 #include <map>
 #include <numeric>
@@ -21,6 +22,7 @@ using VDSPOperations::logAddExp;
 namespace {
 
 constexpr float minusInfinity = -std::numeric_limits<float>::infinity();
+constexpr std::int64_t allFrames = std::numeric_limits<std::int64_t>::max();
 
 /// Decodes one token per frame by the rules of CTC: merges repeated tokens, then drops blanks.
 std::string textOf(const std::vector<int>& tokens, const TokenPieces& vocabulary, int blankId) {
@@ -33,35 +35,37 @@ std::string textOf(const std::vector<int>& tokens, const TokenPieces& vocabulary
     return decodeTokens(ids, vocabulary);
 }
 
-/// A possible text: all alignments with the frames so far that yield the same tokens.
-struct CtcBeam {
-    std::vector<int> prefix;
-    float pBlank = minusInfinity;    ///< log probability of the alignments that end with a blank
-    float pNonBlank = minusInfinity; ///< log probability of the others
-    /// The language model's score for the complete words.
-    float lmScore = 0;
-    std::string word = {}; ///< the word that isn't complete yet
+/// What the language model has to know of a possible text.
+struct WordState {
+    float lmScore = 0;            ///< the model's score for the complete words
+    std::string currentWord = {}; ///< the word that isn't complete yet
     std::optional<std::string> prevWord = {};
+};
+/// A possible text. The same tokens may have been found in different frames, with or without a blank at the
+/// end. Probabilities are logarithms.
+struct CtcBeam {
+    std::vector<int> prefix;         ///< the tokens so far
+    float pBlank = minusInfinity;    ///< probability that the last frame is a blank
+    float pNonBlank = minusInfinity; ///< probability that the last frame is the last token
+    WordState words = {};
 
     float totalAcoustic() const { return logAddExp(pBlank, pNonBlank); }
-    float total() const { return totalAcoustic() + lmScore; }
+    float total() const { return totalAcoustic() + words.lmScore; }
 };
 
 /// The beams (possible texts) of one frame, in order of creation.
 class Beams {
 public:
-    /// Returns the beam with these tokens. If it is new, copies the state of its words from `origin`.
-    CtcBeam& at(const std::vector<int>& prefix, const CtcBeam& origin) {
+    /// Returns the beam with these tokens, whose words are `words`. Adds it if necessary.
+    CtcBeam& at(const std::vector<int>& prefix, const WordState& words) {
         const auto [entry, isNew] = indices_.try_emplace(prefix, beams_.size());
-        if (isNew)
-            beams_.push_back(
-                {prefix, minusInfinity, minusInfinity, origin.lmScore, origin.word, origin.prevWord});
+        if (isNew) beams_.push_back({.prefix = prefix, .words = words});
         return beams_[entry->second];
     }
     std::vector<CtcBeam> best(int count) {
-        std::vector<std::pair<float, std::size_t>> order;
-        for (std::size_t i = 0; i < beams_.size(); ++i) order.emplace_back(-beams_[i].total(), i);
-        std::ranges::stable_sort(order, {}, &std::pair<float, std::size_t>::first);
+        std::vector<std::pair<float, std::size_t>> order; // scores with indices
+        for (std::size_t i = 0; i < beams_.size(); ++i) order.emplace_back(beams_[i].total(), i);
+        std::ranges::stable_sort(order, std::greater(), &std::pair<float, std::size_t>::first);
         order.resize(std::min(order.size(), std::size_t(std::max(count, 0))));
         std::vector<CtcBeam> kept;
         for (const auto& [score, index] : order) kept.push_back(std::move(beams_[index]));
@@ -92,21 +96,21 @@ class WordScores {
 public:
     WordScores(const ARPALanguageModel* lm, const CtcBeamSettings& settings) : lm_(lm), settings_(settings) {}
 
-    void finishWord(CtcBeam& beam) const {
-        if (!lm_ || beam.word.empty()) return;
-        beam.lmScore += settings_.wordBonus + settings_.lmWeight * lm_->score(beam.word, beam.prevWord);
-        beam.prevWord = std::exchange(beam.word, {});
+    void finishWord(WordState& state) const {
+        if (!lm_ || state.currentWord.empty()) return;
+        state.lmScore +=
+            settings_.wordBonus + settings_.lmWeight * lm_->score(state.currentWord, state.prevWord);
+        state.prevWord = std::exchange(state.currentWord, {});
     }
-    /// Returns a beam without tokens that has the words of `beam`, continued with this piece.
-    CtcBeam continued(const CtcBeam& beam, std::string_view piece) const {
-        CtcBeam next{{}, minusInfinity, minusInfinity, beam.lmScore, beam.word, beam.prevWord};
-        if (!lm_) return next;
+    /// Returns the state after adding the text of another token.
+    WordState continued(WordState state, std::string_view piece) const {
+        if (!lm_) return state;
         if (piece.starts_with(ASRConstants::sentencePieceWordBoundary)) {
-            finishWord(next);
+            finishWord(state);
             piece.remove_prefix(ASRConstants::sentencePieceWordBoundary.size());
         }
-        next.word += piece;
-        return next;
+        state.currentWord += piece;
+        return state;
     }
 
 private:
@@ -125,14 +129,14 @@ std::string ctcGreedyDecode(CtcRows logProbs, const TokenPieces& vocabulary, int
 
 std::string ctcGreedyDecode(const platform::MLMultiArray& logProbs, const TokenPieces& vocabulary,
                             int blankId) {
-    return textOf(LogitsArgmax::argmaxPerFrame(logProbs, std::numeric_limits<std::int64_t>::max()),
-                  vocabulary, blankId);
+    return textOf(LogitsArgmax::argmaxPerFrame(logProbs, allFrames), vocabulary, blankId);
 }
 
 std::string ctcBeamSearch(CtcRows logProbs, const TokenPieces& vocabulary, int blankId,
                           const ARPALanguageModel* lm, const CtcBeamSettings& settings) {
-    const WordScores words(lm, settings);
-    std::vector<CtcBeam> beams{{{}, 0}};
+    const WordScores wordScores(lm, settings);
+    constexpr float certain = 0; // the logarithm of 1
+    std::vector<CtcBeam> beams{{.prefix = {}, .pBlank = certain}};
     for (const std::vector<float>& row : logProbs) {
         const bool hasBlank = blankId >= 0 && std::size_t(blankId) < row.size();
         const float blank = hasBlank ? row[std::size_t(blankId)] : minusInfinity;
@@ -140,33 +144,33 @@ std::string ctcBeamSearch(CtcRows logProbs, const TokenPieces& vocabulary, int b
         Beams next;
         const auto add = [](float& probability, float more) { probability = logAddExp(probability, more); };
         for (const CtcBeam& beam : beams) {
-            const float acoustic = beam.totalAcoustic();
+            const float pBlankOrNot = beam.totalAcoustic();
             // A blank adds nothing to the text.
-            add(next.at(beam.prefix, beam).pBlank, blank + acoustic);
+            add(next.at(beam.prefix, beam.words).pBlank, blank + pBlankOrNot);
             for (const int token : candidates) {
                 const float score = row[std::size_t(token)];
                 const auto piece = vocabulary.find(token);
-                const CtcBeam origin =
-                    words.continued(beam, piece == vocabulary.end() ? std::string_view() : piece->second);
-                std::vector<int> longer = beam.prefix;
-                longer.push_back(token);
-                // A repeated token counts as the same one, unless there is a blank in between.
+                const WordState longerWords = wordScores.continued(
+                    beam.words, piece == vocabulary.end() ? std::string_view() : piece->second);
+                std::vector<int> longerPrefix = beam.prefix;
+                longerPrefix.push_back(token);
+                // If a token is repeated without a blank in between, it is still the same one.
                 const bool repeats = !beam.prefix.empty() && beam.prefix.back() == token;
-                if (repeats) add(next.at(beam.prefix, beam).pNonBlank, beam.pNonBlank + score);
-                add(next.at(longer, origin).pNonBlank, (repeats ? beam.pBlank : acoustic) + score);
+                if (repeats) add(next.at(beam.prefix, beam.words).pNonBlank, beam.pNonBlank + score);
+                const float pBefore = repeats ? beam.pBlank : pBlankOrNot;
+                add(next.at(longerPrefix, longerWords).pNonBlank, pBefore + score);
             }
         }
         beams = next.best(settings.beamWidth);
     }
-    for (CtcBeam& beam : beams) words.finishWord(beam);
+    for (CtcBeam& beam : beams) wordScores.finishWord(beam.words);
     const auto best = std::ranges::max_element(beams, {}, &CtcBeam::total);
     return best == beams.end() ? "" : decodeTokens(best->prefix, vocabulary);
 }
 
 std::string ctcBeamSearch(const platform::MLMultiArray& logProbs, const TokenPieces& vocabulary, int blankId,
                           const ARPALanguageModel* lm, const CtcBeamSettings& settings) {
-    return ctcBeamSearch(LogitsArgmax::leadingRows(logProbs, std::numeric_limits<std::int64_t>::max()),
-                         vocabulary, blankId, lm, settings);
+    return ctcBeamSearch(LogitsArgmax::leadingRows(logProbs, allFrames), vocabulary, blankId, lm, settings);
 }
 
 } // namespace vantor

@@ -74,6 +74,7 @@ void stitch(CtcLogProbs& rows, CtcLogProbs&& window, std::size_t overlap) {
 } // namespace
 
 std::span<const int> ctcTokensOf(const CustomVocabularyTerm& term) {
+    // A vocabulary file may have the CTC model's tokens in either field.
     const auto& tokens = term.ctcTokenIds ? term.ctcTokenIds : term.tokenIds;
     return tokens ? std::span<const int>(*tokens) : std::span<const int>();
 }
@@ -100,16 +101,21 @@ CtcKeywordSpotter::spotKeywordsFromLogProbs(CtcRows logProbs, double frameDurati
         const std::span<const int> tokens = ctcTokensOf(term);
         if (tokens.empty() || std::ssize(platform::text::characters(term.text)) < vocabulary.minTermLength)
             continue;
-        const auto extraTokens = std::max(0, int(tokens.size()) - constants::baselineTokenCountForThreshold);
-        const float threshold = minScore
-                                    ? *minScore - float(extraTokens) * constants::thresholdRelaxationPerToken
-                                    : constants::defaultMinSpotterScore;
-        const auto matches = CtcDPAlgorithm::ctcWordSpotMultiple(logProbs, tokens, threshold, true, blankId_);
+        float threshold = constants::defaultMinSpotterScore; // low enough for terms of any length
+        if (minScore) {
+            const int extraTokens =
+                std::max(0, int(tokens.size()) - constants::baselineTokenCountForThreshold);
+            threshold = *minScore - float(extraTokens) * constants::thresholdRelaxationPerToken;
+        }
+        constexpr bool mergeOverlap = true;
+        const auto matches =
+            CtcDPAlgorithm::ctcWordSpotMultiple(logProbs, tokens, threshold, mergeOverlap, blankId_);
         if (matches.empty()) continue;
-        const auto shared = std::make_shared<const CustomVocabularyTerm>(term);
+        const auto sharedTerm = std::make_shared<const CustomVocabularyTerm>(term);
         for (const auto& match : matches)
-            detections.push_back({shared, match.score, int(logProbs.size()), match.startFrame, match.endFrame,
-                                  match.startFrame * frameDuration, match.endFrame * frameDuration});
+            detections.push_back({sharedTerm, match.score, int(logProbs.size()), match.startFrame,
+                                  match.endFrame, match.startFrame * frameDuration,
+                                  match.endFrame * frameDuration});
     }
     return detections;
 }
@@ -121,14 +127,16 @@ CtcDPAlgorithm::Match CtcKeywordSpotter::ctcWordSpotConstrained(CtcRows logProbs
     const int start = std::max(0, searchStartFrame);
     const int length = std::min(searchEndFrame, int(logProbs.size())) - start;
     const int tokenCount = int(keywordTokens.size());
-    if (tokenCount == 0 || length < tokenCount) return {minusInfinity, start, start};
+    const CtcDPAlgorithm::Match noMatch{.score = minusInfinity, .startFrame = start, .endFrame = start};
+    if (tokenCount == 0 || length < tokenCount) return noMatch;
     const auto states = CtcDPAlgorithm::terminalStates(
         logProbs.subspan(std::size_t(start), std::size_t(length)), keywordTokens, blankId_);
+    // Each token needs at least one frame.
     const auto best = std::ranges::max_element(states.scores.begin() + tokenCount, states.scores.end());
-    if (*best <= std::numeric_limits<float>::lowest() / 2) return {minusInfinity, start, start};
-    const std::size_t at = std::size_t(best - states.scores.begin());
-    const int spoken = std::max(1, CtcDPAlgorithm::nonWildcardCount(keywordTokens));
-    return {*best / float(spoken), start + states.starts[at], start + states.ends[at]};
+    if (*best <= std::numeric_limits<float>::lowest() / 2) return noMatch; // real scores are far higher
+    const std::size_t boundary = std::size_t(best - states.scores.begin());
+    const int scoredTokens = std::max(1, CtcDPAlgorithm::nonWildcardCount(keywordTokens));
+    return {*best / float(scoredTokens), start + states.starts[boundary], start + states.ends[boundary]};
 }
 
 void CtcKeywordSpotter::applyLogSoftmax(CtcLogProbs& logits, int blankId, float temperature,
@@ -152,8 +160,8 @@ CtcKeywordSpotter::LogProbs CtcKeywordSpotter::logProbsOf(std::span<const float>
         // Find the window's first row from its time in the audio. Windows aren't a whole number of frames
         // apart, so adding up their lengths would become inexact.
         const double firstRow = std::round(double(start) / ASRConstants::sampleRate / result.frameDuration);
-        stitch(result.rows, std::move(window.rows),
-               std::size_t(std::max(0.0, double(result.rows.size()) - firstRow)));
+        const double overlap = std::max(0.0, double(result.rows.size()) - firstRow);
+        stitch(result.rows, std::move(window.rows), std::size_t(overlap));
         if (start + count == audio.size()) break;
     }
     nanCounter.throwIfAllNaN("CTC encoder", "frames", AppLogger("CtcKeywordSpotter"),
@@ -188,7 +196,7 @@ CtcKeywordSpotter::LogProbs CtcKeywordSpotter::logProbsOfWindow(std::span<const 
     if (!(length >= 1 && length <= std::numeric_limits<std::int32_t>::max()))
         throw ASRError::processingFailed("Invalid mel_length for CTC encoder input");
 
-    // The encoder has another input, which must be 1.
+    // The encoder also expects an array that only contains a 1.
     const MLMultiArray one({1, 1, 1, 1}, MLMultiArrayDataType::float16);
     one.fill(1);
     const auto outputs = encoder_.prediction(platform::MLDictionaryFeatureProvider(
@@ -196,8 +204,8 @@ CtcKeywordSpotter::LogProbs CtcKeywordSpotter::logProbsOfWindow(std::span<const 
          {"mel_length", MLMultiArray::ofInts({1}, {std::int32_t(length)})},
          {"input_1", one}}));
     auto output = outputs->multiArray("ctc_head_raw_output");
-    const bool isRaw = output.has_value();
-    if (!isRaw) output = outputs->multiArray("ctc_head_output");
+    const bool hasLogits = output.has_value();
+    if (!hasLogits) output = outputs->multiArray("ctc_head_output"); // may contain probabilities
     if (!output)
         throw ASRError::processingFailed("Missing CTC head output from encoder model (expected "
                                          "ctc_head_raw_output or ctc_head_output)");
@@ -209,13 +217,14 @@ CtcKeywordSpotter::LogProbs CtcKeywordSpotter::logProbsOfWindow(std::span<const 
     const double validFrames = std::ceil(double(window.size()) / samplesPerFrame);
     CtcLogProbs rows =
         LogitsArgmax::leadingRows(frames, std::max<std::int64_t>(1, std::int64_t(validFrames)));
-    if (!isRaw)
+    if (!hasLogits)
         for (std::vector<float>& row : rows)
             if (areProbabilities(row))
                 for (float& value : row) value = std::log(value);
     applyLogSoftmax(rows, blankId_, constants::ctcTemperature, constants::blankBias);
-    const double duration = double(window.size()) / double(rows.size()) / ASRConstants::sampleRate;
-    return {std::move(rows), duration};
+    // The rows cover exactly the sound, so they may be slightly shorter than the model's frames.
+    const double frameDuration = double(window.size()) / double(rows.size()) / ASRConstants::sampleRate;
+    return {std::move(rows), frameDuration};
 }
 
 } // namespace vantor

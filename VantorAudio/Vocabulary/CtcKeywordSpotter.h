@@ -25,7 +25,7 @@ public:
     struct KeywordDetection {
         std::shared_ptr<const CustomVocabularyTerm> term; ///< shared by all its detections
         float score = 0;                                  ///< mean log probability per token
-        int totalFrames = 0;
+        int totalFrames = 0;                              ///< of the whole audio
         int startFrame = 0, endFrame = 0;
         double startTime = 0, endTime = 0; ///< seconds
     };
@@ -36,8 +36,8 @@ public:
 
         int totalFrames() const { return int(logProbs.size()); }
     };
-    /// Searches the audio for all terms. A term must score at least `minScore`; the limit is lower for terms
-    /// with many tokens. By default, one low limit applies to all terms.
+    /// Searches the audio for all terms. A term must score at least `minScore`, or somewhat less if it has
+    /// many tokens. Without `minScore`, every term must score at least `defaultMinSpotterScore`, a low limit.
     SpotKeywordsResult spotKeywordsWithLogProbs(std::span<const float> audio,
                                                 const CustomVocabularyContext& vocabulary,
                                                 std::optional<float> minScore = {}) const;

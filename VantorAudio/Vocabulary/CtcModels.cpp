@@ -61,12 +61,12 @@ CtcModels open(const Path& folder, CtcModelVariant variant, const Report& report
         model("MelSpectrogram", names::melSpectrogramPath, CtcModels::melSpectrogramConfiguration());
     report(0.5, names::audioEncoderPath);
     MLModel encoder = model("AudioEncoder", names::audioEncoderPath, CtcModels::defaultConfiguration());
-    CtcModels models{std::move(melSpectrogram),
-                     std::move(encoder),
-                     CtcModels::defaultConfiguration(),
-                     readVocabulary(folder / names::vocabularyPath),
-                     variant,
-                     folder};
+    CtcModels models{.melSpectrogram = std::move(melSpectrogram),
+                     .encoder = std::move(encoder),
+                     .configuration = CtcModels::defaultConfiguration(),
+                     .vocabulary = readVocabulary(folder / names::vocabularyPath),
+                     .variant = variant,
+                     .directory = folder};
     report(1, "");
     return models;
 }
@@ -74,6 +74,7 @@ CtcModels open(const Path& folder, CtcModelVariant variant, const Report& report
 ModelHub::Request requestFor(CtcModelVariant variant, const std::optional<Path>& folder,
                              const ProgressHandler& progressHandler) {
     ModelHub::Request request{.repo = variantInfo(variant).repo, .progressHandler = progressHandler};
+    // A request names the folder that contains the repositories' folders.
     if (folder) request.directory = platform::files::withoutSlash(*folder).parent_path();
     return request;
 }
@@ -101,16 +102,17 @@ Path CtcModels::defaultCacheDirectory(CtcModelVariant variant) {
 }
 
 bool CtcModels::modelsExist(const Path& folder) {
-    return ModelHub::hasFiles(Repo::parakeetCtc110m, folder, requiredFiles());
+    const Repo anyVariant = Repo::parakeetCtc110m; // all variants have the same files
+    return ModelHub::hasFiles(anyVariant, folder, requiredFiles());
 }
 
-CtcModels CtcModels::downloadAndLoad(CtcModelVariant variant, const std::optional<Path>& given,
+CtcModels CtcModels::downloadAndLoad(CtcModelVariant variant, const std::optional<Path>& folder,
                                      const ProgressHandler& progressHandler) {
-    const ModelHub::Request request = requestFor(variant, given, progressHandler);
+    const ModelHub::Request request = requestFor(variant, folder, progressHandler);
     const char* name = variantInfo(variant).displayName;
-    CtcModels models = ModelHub::loadWithRecovery(request, requiredFiles(), [&](const Path& folder) {
-        logger().info(fmt::format("Loading CTC models ({}) from: {}", name, folder.string()));
-        return open(folder, variant, [&](double fraction, const char* next) {
+    CtcModels models = ModelHub::loadWithRecovery(request, requiredFiles(), [&](const Path& release) {
+        logger().info(fmt::format("Loading CTC models ({}) from: {}", name, release.string()));
+        return open(release, variant, [&](double fraction, const char* next) {
             // The first half was the download.
             if (progressHandler) progressHandler({0.5 + fraction / 2, downloadPhase::Compiling{next}});
         });
@@ -119,17 +121,17 @@ CtcModels CtcModels::downloadAndLoad(CtcModelVariant variant, const std::optiona
     return models;
 }
 
-Path CtcModels::download(CtcModelVariant variant, const std::optional<Path>& given, bool force,
+Path CtcModels::download(CtcModelVariant variant, const std::optional<Path>& folder, bool force,
                          const ProgressHandler& progressHandler) {
-    ModelHub::Request request = requestFor(variant, given, progressHandler);
+    ModelHub::Request request = requestFor(variant, folder, progressHandler);
     const char* name = variantInfo(variant).displayName;
     if (const auto present = ModelHub::findFiles(request, requiredFiles()); present && !force) {
         logger().info("CTC models already present at: " + present->string());
         return *present;
     }
     request.forceDownload = force;
-    const Path folder = ModelHub::ensureFiles(request, requiredFiles());
-    const CtcModels opened = downloadAndLoad(variant, folder, progressHandler); // to check that they work
+    const Path downloaded = ModelHub::ensureFiles(request, requiredFiles());
+    const CtcModels opened = downloadAndLoad(variant, downloaded, progressHandler); // to check that they work
     logger().info(fmt::format("Successfully downloaded CTC models ({})", name));
     return *opened.directory;
 }
@@ -153,7 +155,7 @@ CtcVocabulary loadWithCtcTokens(const Path& vocabularyFile, CtcModelVariant vari
     const CtcTokenizer tokenizer = CtcTokenizer::load(*models.directory);
     for (CustomVocabularyTerm& term : vocabulary.terms) {
         term.ctcTokenIds = tokenizer.encodeTerm(term);
-        term.tokenIds.reset();
+        term.tokenIds.reset(); // are only a substitute for missing `ctcTokenIds`
     }
     std::erase_if(vocabulary.terms, [](const auto& term) { return term.ctcTokenIds->empty(); });
     return {std::move(vocabulary), std::move(models)};

@@ -17,7 +17,7 @@ namespace vantor {
 enum class CtcModelVariant { ctc110m, ctc06b };
 inline constexpr std::array allCtcModelVariants{CtcModelVariant::ctc110m, CtcModelVariant::ctc06b};
 struct CtcModelVariantInfo {
-    const char* rawValue;
+    const char* rawValue; ///< the variant's name, such as "ctc110m"
     const char* displayName;
     Repo repo;
 };
@@ -27,9 +27,9 @@ std::optional<CtcModelVariant> ctcModelVariant(std::string_view rawValue);
 /// The CTC networks, which compute the probability of each token in each frame, and their vocabulary. Used to
 /// find a user's terms in audio. Copies share the networks.
 ///
-/// `folder` is the folder of one variant. Functions that may download use only its parent, and look there for
-/// the folder named after the variant's repository. Functions throw AsrModelsError, platform::JsonError and
-/// the errors of ModelHub.
+/// `folder` is the folder of one variant. Downloads are stored under the name of the variant's repository, so
+/// functions that may download use only the parent of `folder`: for "models/mine", they use
+/// "models/parakeet-ctc-110m-coreml". Throws AsrModelsError, platform::JsonError and the errors of ModelHub.
 struct CtcModels {
     platform::MLModel melSpectrogram;
     platform::MLModel encoder;
@@ -38,10 +38,11 @@ struct CtcModels {
     CtcModelVariant variant = CtcModelVariant::ctc110m;
     std::optional<platform::Path> directory = {}; ///< the folder of the models and the tokenizer
 
-    /// Loads the models, by default from the toolkit's own folder, and downloads what is missing or damaged.
+    /// Loads the models, by default from `defaultCacheDirectory`, and downloads what is missing or damaged.
     static CtcModels downloadAndLoad(CtcModelVariant variant,
                                      const std::optional<platform::Path>& folder = {},
                                      const ProgressHandler& progressHandler = {});
+    /// Despite its name, downloads like `downloadAndLoad`. Only `loadDirect` never does.
     static CtcModels load(const platform::Path& folder, CtcModelVariant variant,
                           const ProgressHandler& progressHandler = {}) {
         return downloadAndLoad(variant, folder, progressHandler);
@@ -60,13 +61,13 @@ struct CtcModels {
     static platform::MLModelConfiguration melSpectrogramConfiguration();
 };
 
-/// A vocabulary whose terms have the tokens of these models.
+/// A vocabulary that was split into tokens for these models.
 struct CtcVocabulary {
     CustomVocabularyContext vocab;
     CtcModels models;
 };
-/// Reads a vocabulary file for the models in the toolkit's own cache, downloading them if they are missing.
-/// Throws what CtcModels, CustomVocabularyContext and CtcTokenizer throw.
+/// Reads a vocabulary file, and loads the models with `CtcModels::downloadAndLoad`. Throws what CtcModels,
+/// CustomVocabularyContext and CtcTokenizer throw.
 CtcVocabulary loadWithCtcTokens(const platform::Path& vocabularyFile, CtcModelVariant variant);
 
 } // namespace vantor

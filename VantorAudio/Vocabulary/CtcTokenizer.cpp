@@ -20,8 +20,10 @@ const AppLogger& logger() {
 } // namespace
 
 platform::Path CtcTokenizer::getCtcModelDirectory() {
-    return ModelHub::findFiles({.repo = Repo::parakeetCtc110m}, {"tokenizer.json"})
-        .value_or(MLModelConfigurationUtils::defaultModelsDirectory(Repo::parakeetCtc110m));
+    constexpr Repo repo = Repo::parakeetCtc110m;
+    const std::optional<platform::Path> folderWithFile =
+        ModelHub::findFiles({.repo = repo}, {"tokenizer.json"});
+    return folderWithFile.value_or(MLModelConfigurationUtils::defaultModelsDirectory(repo));
 }
 
 CtcTokenizer CtcTokenizer::load(const platform::Path& folder) {
@@ -35,7 +37,7 @@ CtcTokenizer CtcTokenizer::load(const platform::Path& folder) {
     }
 }
 
-const std::string& CtcTokenizer::spokenForm(const CustomVocabularyTerm& term) const {
+const std::string& CtcTokenizer::encodableSpelling(const CustomVocabularyTerm& term) const {
     if (canEncode(term.text)) return term.text;
     const auto alias = std::ranges::find_if(
         term.aliases, [&](const std::string& text) { return !text.empty() && canEncode(text); });
@@ -43,7 +45,7 @@ const std::string& CtcTokenizer::spokenForm(const CustomVocabularyTerm& term) co
 }
 
 std::vector<int> CtcTokenizer::encodeTerm(const CustomVocabularyTerm& term) const {
-    const std::string& spoken = spokenForm(term);
+    const std::string& spoken = encodableSpelling(term);
     if (!canEncode(spoken))
         logger().warning(fmt::format("Vocabulary term '{}' has letters that the CTC model lacks and won't be "
                                      "heard; an alias without them helps",

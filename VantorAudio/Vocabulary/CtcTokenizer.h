@@ -22,7 +22,7 @@ public:
 
     /// Reads the "tokenizer.json" next to the models. Throws Error.
     static CtcTokenizer load(const platform::Path& folder = getCtcModelDirectory());
-    /// Returns the folder of the small model in the toolkit's own cache.
+    /// Returns the default folder of the CTC model with 110 million parameters.
     static platform::Path getCtcModelDirectory();
 
     /// Encodes the text as separate words.
@@ -33,11 +33,11 @@ public:
     }
     /// Whether there is a token for everything in the text.
     bool canEncode(std::string_view text) const { return tokenizer_->canEncode(text); }
-    /// Returns the form of a term to search for: as written or, if the model lacks some of its letters
-    /// ("Zoë"), the first alias that the model knows.
-    const std::string& spokenForm(const CustomVocabularyTerm& term) const;
-    /// Returns the tokens of a term's spoken form. Logs a warning if the model lacks some of its letters,
-    /// because the term then can't be heard.
+    /// Returns the spelling of a term that the model can search for: the term itself or, if the model lacks
+    /// some of its letters ("Zoë"), the first alias without such letters. If there is none, returns the term.
+    const std::string& encodableSpelling(const CustomVocabularyTerm& term) const;
+    /// Returns the tokens of the term's `encodableSpelling`. If no spelling can be encoded, logs a warning,
+    /// as the term can't be heard.
     std::vector<int> encodeTerm(const CustomVocabularyTerm& term) const;
     /// Returns the results of `encode` and `encodeWithoutBoundary`, or only one of them if they are equal.
     std::vector<std::vector<int>> encodeVariants(std::string_view text) const;

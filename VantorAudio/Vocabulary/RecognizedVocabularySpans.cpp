@@ -12,17 +12,38 @@ namespace {
 
 constexpr double tolerance = 0.001; ///< seconds, against rounding errors
 
-/// Returns whether a term may wrongly match a shorter one next to the words to replace. In "Acme clout", for
-/// example, the term "Acme Cloud" might replace "clout", because its first word is heard just before. This
-/// can happen if the term begins with the shorter one, but the words don't. With reverse iterators, compares
-/// the ends.
-template<class Iterator>
-bool mayMatchNeighbour(Iterator term, Iterator shorterBegin, Iterator shorterEnd, Iterator wordsBegin,
-                       Iterator wordsEnd) {
-    const auto count = shorterEnd - shorterBegin;
-    return std::equal(shorterBegin, shorterEnd, term) &&
-           !std::equal(shorterBegin, shorterEnd, wordsBegin,
-                       wordsBegin + std::min(count, wordsEnd - wordsBegin));
+using Words = std::vector<std::string_view>;
+
+bool beginsWith(const Words& words, const Words& part) {
+    return words.size() >= part.size() && std::equal(part.begin(), part.end(), words.begin());
+}
+bool endsWith(const Words& words, const Words& part) {
+    return words.size() >= part.size() && std::equal(part.rbegin(), part.rend(), words.rbegin());
+}
+
+/// Returns the ranges of words whose sound must not count for the term, because they already are the term, or
+/// a shorter term with which it begins or ends. If "Acme" is a term, for example, "Acme Cloud" must not
+/// replace "clout" in "Acme clout" only because "Acme" is heard, too.
+std::vector<IndexRange> protectedRanges(const std::string& term, IndexRange replaced,
+                                        std::span<const TimedWord> words,
+                                        const RecognizedVocabularySpans& recognized) {
+    std::string original;
+    for (int i = replaced.begin; i < replaced.end; ++i)
+        original += VocabularyText::matchKey(words[std::size_t(i)].word) + " ";
+    const Words originalWords = VocabularyText::words(original), termWords = VocabularyText::words(term);
+    std::vector<IndexRange> result;
+    for (const auto& [key, ranges] : recognized.byTerm) {
+        const Words part = VocabularyText::words(key);
+        const bool isShorter = part.size() < termWords.size();
+        // If the words to replace have the same beginning or end, the replacement keeps it.
+        const bool isBeginning = isShorter && beginsWith(termWords, part) && !beginsWith(originalWords, part);
+        const bool isEnd = isShorter && endsWith(termWords, part) && !endsWith(originalWords, part);
+        for (const IndexRange& range : ranges) {
+            const bool isBefore = range.end <= replaced.begin, isAfter = range.begin >= replaced.end;
+            if (key == term || (isBeginning && isBefore) || (isEnd && isAfter)) result.push_back(range);
+        }
+    }
+    return result;
 }
 
 } // namespace
@@ -36,12 +57,12 @@ RecognizedVocabularySpans recognizedVocabularySpans(std::span<const TimedWord> w
                                                     std::span<const CustomVocabularyTerm> terms) {
     std::map<std::size_t, std::set<std::string>> keysByLength;
     for (const CustomVocabularyTerm& term : terms) {
-        std::string key = VocabularyText::lexicalForm(term.text);
+        std::string key = VocabularyText::matchKey(term.text);
         const std::size_t length = VocabularyText::words(key).size();
         if (length > 0 && length <= words.size()) keysByLength[length].insert(std::move(key));
     }
     std::vector<std::string> wordKeys;
-    for (const TimedWord& word : words) wordKeys.push_back(VocabularyText::lexicalForm(word.word));
+    for (const TimedWord& word : words) wordKeys.push_back(VocabularyText::matchKey(word.word));
 
     RecognizedVocabularySpans recognized;
     std::set<IndexRange> spans;
@@ -70,21 +91,23 @@ bool preservesRecognizedSpans(const CTCMatchCandidate& candidate, const Recogniz
                               std::span<const TimedWord> words) {
     if (candidate.spanIndices.empty()) return false;
     const IndexRange replaced{candidate.spanIndices.front(), candidate.spanIndices.back() + 1};
-    const std::string replacement = VocabularyText::lettersAndNumbers(VocabularyText::lexicalForm(
+    const std::string replacement = VocabularyText::lettersAndNumbers(VocabularyText::matchKey(
         VocabularyText::preservingPossessive(candidate.vocabTerm, candidate.originalPhrase)));
     return std::ranges::all_of(recognized.spans, [&](const IndexRange& span) {
         if (!span.overlaps(replaced)) return true;
         if (!replaced.contains(span)) return false;
+        const bool isFirst = span.begin == replaced.begin, isLast = span.end == replaced.end;
         std::string letters;
         for (int i = span.begin; i < span.end; ++i) letters += words[std::size_t(i)].word;
-        letters = VocabularyText::lettersAndNumbers(VocabularyText::lexicalForm(letters));
+        letters = VocabularyText::lettersAndNumbers(VocabularyText::matchKey(letters));
         if (letters.empty()) return true;
-        // The recognised term must reappear at the same edge of the replacement.
+        // The recognised term must reappear in the same place: first, last or in the middle of the
+        // replacement.
         for (std::size_t at = replacement.find(letters); at != replacement.npos;
-             at = replacement.find(letters, at + 1))
-            if ((at == 0) == (span.begin == replaced.begin) &&
-                (at + letters.size() == replacement.size()) == (span.end == replaced.end))
-                return true;
+             at = replacement.find(letters, at + 1)) {
+            const bool remainsFirst = at == 0, remainsLast = at + letters.size() == replacement.size();
+            if (remainsFirst == isFirst && remainsLast == isLast) return true;
+        }
         return false;
     });
 }
@@ -96,58 +119,33 @@ SearchWindow protectedSearchWindow(const CTCMatchCandidate& candidate, std::span
     const int margin = wholeFrames(marginSeconds / frameDuration);
     SearchWindow window{{std::max(wholeFrames(start / frameDuration) - margin, 0),
                          std::min(wholeFrames(end / frameDuration) + margin, frameCount)}};
-    const auto clampEnd = [&] { window.frames.end = std::max(window.frames.begin, window.frames.end); };
-    if (candidate.spanIndices.empty()) {
-        clampEnd();
-        return window;
-    }
-
-    const IndexRange replaced{candidate.spanIndices.front(), candidate.spanIndices.back() + 1};
-    const std::string term = VocabularyText::lexicalForm(candidate.vocabTerm);
-    const auto termWords = VocabularyText::words(term);
-    std::string original;
-    for (int i = replaced.begin; i < replaced.end; ++i)
-        original += VocabularyText::lexicalForm(words[std::size_t(i)].word) + " ";
-    const auto originalWords = VocabularyText::words(original);
-
-    // The terms in the transcript whose sound must not count for this term. If the words already contain this
-    // very term, the window is empty, and nothing is found.
-    std::vector<IndexRange> protectedRanges;
-    for (const auto& [key, ranges] : recognized.byTerm) {
-        if (key == term) {
-            for (const IndexRange& range : ranges)
-                if (range.overlaps(replaced)) return {{window.frames.begin, window.frames.begin}, false};
-            protectedRanges.insert(protectedRanges.end(), ranges.begin(), ranges.end());
-            continue;
+    if (!candidate.spanIndices.empty()) {
+        const IndexRange replaced{candidate.spanIndices.front(), candidate.spanIndices.back() + 1};
+        const std::string term = VocabularyText::matchKey(candidate.vocabTerm);
+        const auto sameTerm = recognized.byTerm.find(term);
+        const auto isReplaced = [&](const IndexRange& range) { return range.overlaps(replaced); };
+        if (sameTerm != recognized.byTerm.end() && std::ranges::any_of(sameTerm->second, isReplaced)) {
+            // The words to replace already contain this very term. An empty window prevents the replacement.
+            return {.frames = {window.frames.begin, window.frames.begin}};
         }
-        const auto shorter = VocabularyText::words(key);
-        if (shorter.size() >= termWords.size()) continue;
-        const bool mayMatchBefore = mayMatchNeighbour(termWords.begin(), shorter.begin(), shorter.end(),
-                                                      originalWords.begin(), originalWords.end());
-        const bool mayMatchAfter = mayMatchNeighbour(termWords.rbegin(), shorter.rbegin(), shorter.rend(),
-                                                     originalWords.rbegin(), originalWords.rend());
-        for (const IndexRange& range : ranges)
-            if ((mayMatchBefore && range.end <= replaced.begin) ||
-                (mayMatchAfter && range.begin >= replaced.end))
-                protectedRanges.push_back(range);
+        for (const IndexRange& range : protectedRanges(term, replaced, words, recognized)) {
+            const double protectedStart = words[std::size_t(range.begin)].startTime,
+                         protectedEnd = words[std::size_t(range.end - 1)].endTime;
+            const double overlap = std::min(end, protectedEnd) - std::max(start, protectedStart);
+            if (overlap > tolerance) continue; // no window could separate words spoken at the same time
+            const double pause = std::max(protectedStart - end, start - protectedEnd);
+            const bool isAdjacent = range.end == replaced.begin || range.begin == replaced.end;
+            if (isAdjacent && pause <= marginSeconds + tolerance) window.createsAdjacentDuplicate = true;
+            // End the window where later protected words begin, or begin it where earlier ones end.
+            if (range.end > replaced.begin)
+                window.frames.end = std::min(
+                    window.frames.end, wholeFrames(std::floor((protectedStart + tolerance) / frameDuration)));
+            else
+                window.frames.begin = std::max(
+                    window.frames.begin, wholeFrames(std::ceil((protectedEnd - tolerance) / frameDuration)));
+        }
     }
-
-    for (const IndexRange& range : protectedRanges) {
-        const double from = words[std::size_t(range.begin)].startTime,
-                     to = words[std::size_t(range.end - 1)].endTime;
-        if (std::min(end, to) - std::max(start, from) > tolerance) continue;
-        if ((range.end == replaced.begin || range.begin == replaced.end) &&
-            std::max(from - end, start - to) <= marginSeconds + tolerance)
-            window.createsAdjacentDuplicate = true;
-        // End the window where a later term begins, or begin it where an earlier term ends.
-        if (range.end > replaced.begin)
-            window.frames.end =
-                std::min(window.frames.end, wholeFrames(std::floor((from + tolerance) / frameDuration)));
-        else
-            window.frames.begin =
-                std::max(window.frames.begin, wholeFrames(std::ceil((to - tolerance) / frameDuration)));
-    }
-    clampEnd();
+    window.frames.end = std::max(window.frames.begin, window.frames.end);
     return window;
 }
 

@@ -13,7 +13,7 @@ namespace vantor::Rescoring {
 /// The words of a transcript that already match terms. Replacements must not destroy them.
 struct RecognizedVocabularySpans {
     std::vector<IndexRange> spans;                         ///< ranges of words, sorted and unique
-    std::map<std::string, std::vector<IndexRange>> byTerm; ///< by the term's lexical form
+    std::map<std::string, std::vector<IndexRange>> byTerm; ///< by the term's VocabularyText::matchKey
 };
 RecognizedVocabularySpans recognizedVocabularySpans(std::span<const TimedWord> words,
                                                     std::span<const CustomVocabularyTerm> terms);
@@ -22,19 +22,21 @@ RecognizedVocabularySpans recognizedVocabularySpans(std::span<const TimedWord> w
 bool preservesRecognizedSpans(const CTCMatchCandidate& candidate, const RecognizedVocabularySpans& recognized,
                               std::span<const TimedWord> words);
 
-/// Where to search the audio for a term: around the words to replace. If the same term is already written
-/// next to them, the window excludes its sound.
+/// The part of the audio in which a term must be heard to replace some words: the time of these words, with a
+/// margin. Neighbours that already are the term, or a shorter term with which it begins or ends, are left
+/// out. Otherwise, "Acme clout" could become "Acme Acme Cloud", because a part of "Acme Cloud" is heard in
+/// the first word.
 struct SearchWindow {
     IndexRange frames;
-    bool createsAdjacentDuplicate = false; ///< the term would appear twice in a row
+    bool createsAdjacentDuplicate = false; ///< the replacement would repeat a word next to it
     bool operator==(const SearchWindow&) const = default;
 };
 SearchWindow protectedSearchWindow(const CTCMatchCandidate& candidate, std::span<const TimedWord> words,
                                    const RecognizedVocabularySpans& recognized, double frameDuration,
                                    int frameCount, double marginSeconds);
 
-/// Converts a number of frames to an integer. Rounds towards zero, and limits the result to a billion either
-/// way. Returns 0 for NaN.
+/// Converts a number of frames to an integer. Rounds towards zero, and returns 0 for NaN. Limits the result
+/// to a billion either way, so that two results can be added without an overflow.
 int wholeFrames(double frames);
 
 } // namespace vantor::Rescoring

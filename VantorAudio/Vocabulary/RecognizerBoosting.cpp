@@ -15,8 +15,6 @@ VocabularyBoosting makeVocabularyBoosting(CustomVocabularyContext vocabulary, co
             if (!recognized.tokenTimings) return std::nullopt;
             auto output = session->rescore(recognized.text, *recognized.tokenTimings, samples);
             if (!output) return std::nullopt;
-            std::erase_if(output->replacements,
-                          [](const auto& replacement) { return !replacement.shouldReplace; });
             std::vector<std::string> applied;
             for (const RescoringResult& replacement : output->replacements)
                 if (replacement.replacementWord) applied.push_back(*replacement.replacementWord);

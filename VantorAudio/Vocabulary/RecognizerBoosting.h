@@ -5,8 +5,8 @@
 
 namespace vantor {
 
-/// Returns a function that puts the user's terms into the results of a speech recogniser. Throws what
-/// VocabularyBoostingSession throws.
+/// Returns a function that replaces misheard words in the results of a speech recogniser with the user's
+/// terms. Throws what VocabularyBoostingSession throws.
 VocabularyBoosting makeVocabularyBoosting(CustomVocabularyContext vocabulary, const CtcModels& models,
                                           const VocabularyRescorer::Config& config,
                                           const VocabularyBoostingSession::Thresholds& thresholds = {});

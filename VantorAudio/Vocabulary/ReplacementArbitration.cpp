@@ -13,10 +13,10 @@ namespace {
 /// A pending replacement that competes with others.
 struct Claim {
     PendingReplacement replacement;
-    std::string termKey = VocabularyText::lexicalForm(replacement.candidate.vocabTerm);
+    std::string termKey = VocabularyText::matchKey(replacement.candidate.vocabTerm);
 
-    /// Whether the term was heard within the frames of the replaced words.
-    bool isAnchored() const {
+    /// Whether the term was heard only while the replaced words were spoken, not before or after them.
+    bool isHeardAtItsWords() const {
         const auto &heard = replacement.result.acousticFrameRange,
                    &written = replacement.result.sourceFrameRange;
         return heard && written && written->contains(*heard);
@@ -49,17 +49,17 @@ std::vector<PendingReplacement> arbitratePendingReplacements(std::vector<Pending
     for (PendingReplacement& replacement : pending) claims.push_back({std::move(replacement)});
     std::ranges::stable_sort(claims, {}, &Claim::order);
     for (Claim& claim : claims) {
+        const auto sharesWord = [&](const Claim& other) { return claim.sharesWord(other); };
         const auto isSameSound = [&](const Claim& other) { return claim.isSameSound(other); };
+        if (std::ranges::any_of(accepted, sharesWord)) continue;
         // Two claims may insert the same term for the same sound. The one that replaces the words spoken at
         // that time wins.
-        const auto isSuperseded = [&](const Claim& other) {
-            return claim.isAnchored() && !other.isAnchored() && isSameSound(other) &&
-                   !claim.sharesWord(other);
-        };
-        if (!claim.isAnchored() && std::ranges::any_of(accepted, isSameSound)) continue;
-        if (std::ranges::any_of(accepted, [&](const Claim& other) { return claim.sharesWord(other); }))
+        if (claim.isHeardAtItsWords())
+            std::erase_if(accepted, [&](const Claim& other) {
+                return !other.isHeardAtItsWords() && isSameSound(other);
+            });
+        else if (std::ranges::any_of(accepted, isSameSound))
             continue;
-        std::erase_if(accepted, isSuperseded);
         accepted.push_back(std::move(claim));
     }
     std::vector<PendingReplacement> replacements;

@@ -13,8 +13,7 @@ struct PendingReplacement {
     CTCMatchCandidate candidate;
     CTCMatchResult result;
 };
-/// Selects the replacements to apply. No two of them replace the same word, or insert the same term for the
-/// same sound.
+/// Selects the replacements to apply. No word is replaced twice. A term that was heard once is inserted once.
 std::vector<PendingReplacement> arbitratePendingReplacements(std::vector<PendingReplacement> pending);
 
 } // namespace vantor::Rescoring

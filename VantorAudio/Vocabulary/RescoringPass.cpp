@@ -8,7 +8,6 @@
 #include "VantorAudio/Vocabulary/SpotterRescue.h"
 
 #include <algorithm>
-#include <limits>
 
 namespace vantor {
 
@@ -19,7 +18,7 @@ namespace {
 
 constexpr int maxSpan = 4; ///< the most words that one term can replace
 
-/// Counts words and the parts of hyphenated ones: "a well-known name" has four.
+/// Counts the words. A hyphenated word counts as several: "a well-known name" has four.
 int countParts(std::string_view normalized) {
     int count = 0;
     for (const std::string_view word : VocabularyText::words(normalized)) {
@@ -49,48 +48,37 @@ RescoringPass::RescoringPass(const VocabularyRescorer& rescorer, std::span<const
       words_(words),
       comparison_(comparison),
       evidence_(evidence),
-      recognized_(Rescoring::recognizedVocabularySpans(words, rescorer.vocabulary().terms)) {
-    std::vector<std::string> normalized, lexical;
+      recognizedTerms_(Rescoring::recognizedVocabularySpans(words, rescorer.vocabulary().terms)) {
+    std::vector<std::string> normalized, keys;
     for (const TimedWord& word : words) {
         normalized.push_back(VocabularyText::normalizeForSimilarity(word.word));
-        lexical.push_back(VocabularyText::lexicalForm(word.word));
-        partCounts_.push_back(std::max(1, countParts(normalized.back())));
+        keys.push_back(VocabularyText::matchKey(word.word));
+        partsOfWord_.push_back(std::max(1, countParts(normalized.back())));
     }
     phrases_.resize(maxSpan);
     for (std::size_t length = 1; length <= phrases_.size(); ++length)
         for (std::size_t first = 0; first + length <= words.size(); ++first) {
-            std::string text = VocabularyText::joinedWords(std::span(normalized).subspan(first, length));
-            std::u32string letters = VocabularyText::comparable(text);
-            phrases_[length - 1].push_back(
-                {std::move(text), VocabularyText::joinedWords(std::span(lexical).subspan(first, length)),
-                 std::move(letters)});
+            Phrase phrase;
+            phrase.normalized = VocabularyText::joinedWords(std::span(normalized).subspan(first, length));
+            phrase.key = VocabularyText::joinedWords(std::span(keys).subspan(first, length));
+            phrase.letters = VocabularyText::characterCodes(phrase.normalized);
+            phrases_[length - 1].push_back(std::move(phrase));
         }
 }
 
-bool RescoringPass::mayRescue(const VocabularyRescorer& rescorer) {
-    return rescorer.config().spotterRescueEnabled &&
-           rescorer.vocabulary().terms.size() <= constants::largeVocabThreshold;
-}
-
 void RescoringPass::propose(Search search) { search == Search::byTerm ? proposeByTerm() : proposeByWord(); }
-
-bool RescoringPass::hasProposals(Search search) {
-    isDryRun_ = true;
-    propose(search);
-    return hasProposal_;
-}
 
 std::optional<RescoringPass::Term> RescoringPass::makeTerm(const CustomVocabularyTerm& term) const {
     const int length = int(platform::text::characterCount(term.text));
     const std::span<const int> tokens = ctcTokensOf(term);
     const Forms& forms = rescorer_.formsOf(term);
     if (length < rescorer_.vocabulary().minTermLength || tokens.empty() || forms.empty()) return std::nullopt;
-    return Term{term,
-                tokens,
-                length,
-                VocabularyText::lexicalForm(term.text),
-                term.minSimilarity.value_or(comparison_.minSimilarity),
-                forms};
+    return Term{.entry = term,
+                .tokens = tokens,
+                .characterCount = length,
+                .canonicalKey = VocabularyText::matchKey(term.text),
+                .minSimilarity = term.minSimilarity.value_or(comparison_.minSimilarity),
+                .forms = forms};
 }
 
 RescoringPass::FormMatch RescoringPass::mostSimilar(const Forms& forms, FormKind kind,
@@ -98,7 +86,8 @@ RescoringPass::FormMatch RescoringPass::mostSimilar(const Forms& forms, FormKind
     float best = 0;
     const VocabularyText::NormalizedForm* bestForm = nullptr;
     for (const auto& form : forms) {
-        if (kind != FormKind::any && (form.wordCount > 1) != (kind == FormKind::severalWords)) continue;
+        const FormKind formKind = form.wordCount > 1 ? FormKind::severalWords : FormKind::oneWord;
+        if (kind != FormKind::any && kind != formKind) continue;
         const float similarity = VocabularyText::similarity(form.letters, letters);
         if (similarity <= best) continue;
         best = similarity;
@@ -107,67 +96,71 @@ RescoringPass::FormMatch RescoringPass::mostSimilar(const Forms& forms, FormKind
     return {best, bestForm ? bestForm->matchedAlias : std::nullopt};
 }
 
-bool RescoringPass::alreadyMatchesTerm(const Term& term, const Phrase& phrase) const {
-    return VocabularyText::isCanonicalMatch(phrase.lexical, term.canonicalKey) ||
-           (rescorer_.isVocabulary(phrase.normalized) &&
-            !VocabularyText::contains(term.forms, phrase.normalized));
+bool RescoringPass::isAlreadyTerm(const Term& term, const Phrase& phrase) const {
+    const bool isThisTerm = VocabularyText::isCanonicalMatch(phrase.key, term.canonicalKey);
+    const bool isOtherTerm =
+        rescorer_.isVocabulary(phrase.normalized) && !VocabularyText::contains(term.forms, phrase.normalized);
+    return isThisTerm || isOtherTerm;
 }
 
 std::optional<float> RescoringPass::requiredSimilarity(const Term& term, int first, int length) const {
     const std::string& word = phrase(first).normalized;
     if (length == 1) {
         if (Rescoring::isStopword(word) && !VocabularyText::contains(term.forms, word)) return std::nullopt;
-        return Rescoring::isMuchShorter(word, term.source.text)
+        return Rescoring::isMuchShorter(word, term.entry.text)
                    ? std::max(term.minSimilarity, constants::shortWordSimilarity)
                    : term.minSimilarity;
     }
     float required = std::max(term.minSimilarity, constants::multiWordSimilarity);
+    // Terms of several words often contain words such as "new", which therefore don't count here.
     for (int i = first; i < first + length; ++i)
-        if (Rescoring::isMultiWordStopword(phrase(i).normalized))
+        if (Rescoring::isStopwordInPhrase(phrase(i).normalized))
             required = std::max(required, constants::stopwordSpanSimilarity);
     return required;
 }
 
 void RescoringPass::proposeByTerm() {
-    for (const CustomVocabularyTerm& source : rescorer_.vocabulary().terms) {
-        if (hasProposal_) return;
+    for (const CustomVocabularyTerm& entry : rescorer_.vocabulary().terms) {
         platform::checkCancellation();
-        if (const auto term = makeTerm(source); term && proposeForPhrases(*term))
-            proposeForSingleWords(*term);
+        const auto term = makeTerm(entry);
+        if (!term) continue;
+        std::vector<int> phraseLengths; // word counts of the term's forms that have several words
+        for (const auto& form : term->forms)
+            if (form.wordCount > 1) phraseLengths.push_back(form.wordCount);
+        if (!phraseLengths.empty()) {
+            // If all of these forms are too long, the term isn't proposed in a form of one word either.
+            if (std::ranges::min(phraseLengths) > maxSpan) continue;
+            proposeForPhrases(*term, phraseLengths);
+        }
+        proposeForSingleWords(*term);
     }
-    if (mayRescue(rescorer_)) proposeDetectedTerms();
+    if (rescorer_.usesSpotterRescue()) proposeDetectedTerms();
 }
 
-bool RescoringPass::proposeForPhrases(const Term& term) {
-    int minWords = std::numeric_limits<int>::max(), maxWords = 0;
-    std::set<int> partCounts;
-    for (const auto& form : term.forms) {
-        if (form.wordCount < 2) continue;
-        minWords = std::min(minWords, form.wordCount);
-        maxWords = std::max(maxWords, form.wordCount);
-        partCounts.insert(countParts(form.normalized));
-    }
-    if (maxWords == 0) return true;
+void RescoringPass::proposeForPhrases(const Term& term, std::span<const int> phraseLengths) {
+    const int minWords = std::ranges::min(phraseLengths);
     // The recogniser may have written one of the term's words as two.
-    const int longest = std::min(maxWords + 1, maxSpan);
-    if (minWords > longest) return false;
-    const bool hasHyphens = std::ranges::any_of(partCounts_, [](int count) { return count > 1; });
-    for (int length = hasHyphens ? 1 : minWords; length <= longest; ++length)
-        for (int first = 0; first + length <= wordCount() && !hasProposal_; ++first) {
-            if (length < minWords) { // too few, but hyphenated words may stand for several
+    const int maxWords = std::min(std::ranges::max(phraseLengths) + 1, maxSpan);
+    // A few hyphenated words may stand for a phrase of more words, if both have the same number of parts.
+    std::set<int> partsOfTerm;
+    for (const auto& form : term.forms)
+        if (form.wordCount > 1) partsOfTerm.insert(countParts(form.normalized));
+    const bool hasHyphens = std::ranges::any_of(partsOfWord_, [](int count) { return count > 1; });
+    for (int length = hasHyphens ? 1 : minWords; length <= maxWords; ++length)
+        for (int first = 0; first + length <= wordCount(); ++first) {
+            if (length < minWords) {
                 int parts = 0;
-                for (int i = first; i < first + length; ++i) parts += partCounts_[std::size_t(i)];
-                if (!partCounts.contains(parts)) continue;
+                for (int i = first; i < first + length; ++i) parts += partsOfWord_[std::size_t(i)];
+                if (!partsOfTerm.contains(parts)) continue;
             }
             const Phrase& words = phrase(first, length);
             if (words.normalized.empty()) continue;
             const FormMatch best = mostSimilar(term.forms, FormKind::severalWords, words.letters);
             if (best.similarity < std::max(term.minSimilarity, constants::multiWordSimilarity) ||
-                alreadyMatchesTerm(term, words))
+                isAlreadyTerm(term, words))
                 continue;
             addProposal(CandidateOrigin::termCentricMultiWord, term, {first, first + length}, best);
         }
-    return true;
 }
 
 void RescoringPass::proposeForSingleWords(const Term& term) {
@@ -184,9 +177,9 @@ void RescoringPass::proposeForSingleWords(const Term& term) {
                 return false;
         return true;
     };
-    for (int first = 0; first < wordCount() && !hasProposal_; ++first) {
+    for (int first = 0; first < wordCount(); ++first) {
         const Phrase& word = phrase(first);
-        if (word.normalized.empty() || alreadyMatchesTerm(term, word)) continue;
+        if (word.normalized.empty() || isAlreadyTerm(term, word)) continue;
         FormMatch best = singleWordMatches[std::size_t(first)];
         int length = 1;
         std::u32string letters = word.letters;
@@ -202,48 +195,50 @@ void RescoringPass::proposeForSingleWords(const Term& term) {
             length = count;
         }
         const auto required = requiredSimilarity(term, first, length);
+        // The origin says that the term is a single word. It may replace several.
         if (required && best.similarity >= *required)
             addProposal(CandidateOrigin::termCentricSingleWord, term, {first, first + length}, best);
     }
 }
 
 void RescoringPass::proposeDetectedTerms() {
-    // A word contains more than the misheard term if it is much longer, or in a language that is written
-    // without spaces.
-    const auto isTooLongFor = [](const Phrase& word, const Term& term) {
+    // A word that is far longer than the term contains more than the term. So may any word of a language that
+    // is written without spaces. Replacing the word would delete the rest.
+    const auto containsMoreThan = [](const Phrase& word, const Term& term) {
         constexpr int maxLengthRatio = 3;
         return int(word.letters.size()) > maxLengthRatio * term.characterCount ||
                std::ranges::any_of(word.letters, platform::codepoints::isWrittenWithoutSpaces);
     };
-    for (const auto& [source, span] : Rescoring::findMisheardTerms(words_, rescorer_, comparison_)) {
-        const auto term = makeTerm(*source);
+    for (const auto& [entry, span] : Rescoring::findMisheardTerms(words_, rescorer_, comparison_)) {
+        const auto term = makeTerm(*entry);
         const int length = span.end - span.begin;
         if (!term || length > maxSpan) continue;
         const Phrase& words = phrase(span.begin, length);
         // Skip words without letters. Live text may begin with punctuation that belongs to an earlier word.
-        if (words.normalized.empty() || alreadyMatchesTerm(*term, words) ||
+        if (words.normalized.empty() || isAlreadyTerm(*term, words) ||
             rescorer_.isVocabulary(words.normalized))
             continue;
-        bool isCommon = true, isTooLong = false;
+        bool areAllCommon = true, wouldLoseText = false;
         for (int i = span.begin; i < span.end; ++i) {
-            isCommon &= Rescoring::isStopword(phrase(i).normalized);
-            isTooLong |= isTooLongFor(phrase(i), *term);
+            areAllCommon &= Rescoring::isStopword(phrase(i).normalized);
+            wouldLoseText |= containsMoreThan(phrase(i), *term);
         }
-        if (isCommon || isTooLong) continue;
+        if (areAllCommon || wouldLoseText) continue;
         const FormMatch best = mostSimilar(term->forms, FormKind::any, words.letters);
         const auto& config = rescorer_.config();
-        const float floor = std::max(source->minSimilarity.value_or(0),
-                                     length == 1 ? config.spotterRescueMinSimilarity
-                                                 : config.spotterRescueMultiWordMinSimilarity);
-        if (best.similarity >= floor) addProposal(CandidateOrigin::spotterRescue, *term, span, best);
+        const float required = std::max(entry->minSimilarity.value_or(0),
+                                        length == 1 ? config.spotterRescueMinSimilarity
+                                                    : config.spotterRescueMultiWordMinSimilarity);
+        if (best.similarity >= required) addProposal(CandidateOrigin::spotterRescue, *term, span, best);
     }
 }
 
 void RescoringPass::proposeByWord() {
+    // Terms may have minimum similarities of their own. The search must go down to the lowest of them.
     float searchFloor = comparison_.minSimilarity;
     for (const CustomVocabularyTerm& term : rescorer_.vocabulary().terms)
         searchFloor = std::min(searchFloor, term.minSimilarity.value_or(searchFloor));
-    for (int first = 0; first < wordCount() && !hasProposal_; ++first) {
+    for (int first = 0; first < wordCount(); ++first) {
         platform::checkCancellation();
         const std::string& word = phrase(first).normalized;
         if (word.empty()) continue;
@@ -255,7 +250,7 @@ void RescoringPass::proposeByWord() {
         for (const auto& match :
              rescorer_.findCandidateTermsForWord(word, adjacent, comparison_.minSimilarity, searchFloor)) {
             const auto term = makeTerm(match.term);
-            if (!term || alreadyMatchesTerm(*term, phrase(first, match.spanLength))) continue;
+            if (!term || isAlreadyTerm(*term, phrase(first, match.spanLength))) continue;
             const auto required = requiredSimilarity(*term, first, match.spanLength);
             if (required && match.similarity >= *required)
                 addProposal(CandidateOrigin::wordCentric, *term, {first, first + match.spanLength},
@@ -267,9 +262,9 @@ void RescoringPass::proposeByWord() {
 void RescoringPass::addProposal(CandidateOrigin origin, const Term& term, IndexRange span,
                                 const FormMatch& match) {
     Rescoring::CTCMatchCandidate candidate{.origin = origin,
-                                           .vocabTerm = term.source.text,
+                                           .vocabTerm = term.entry.text,
                                            .matchedAlias = match.alias,
-                                           .spokenTerm = rescorer_.spokenForm(term.source),
+                                           .spokenTerm = rescorer_.encodableSpelling(term.entry),
                                            .vocabTokens = {term.tokens.begin(), term.tokens.end()},
                                            .similarity = match.similarity,
                                            .tokenRange = tokenRange(span, words_),
@@ -279,31 +274,40 @@ void RescoringPass::addProposal(CandidateOrigin origin, const Term& term, IndexR
         candidate.originalPhrase += (i > span.begin ? " " : "") + words_[std::size_t(i)].word;
         candidate.spanIndices.push_back(i);
     }
-    if (!Rescoring::preservesRecognizedSpans(candidate, recognized_, words_)) return;
-    hasProposal_ = isDryRun_;
-    if (isDryRun_) return;
-    auto result = rescorer_.evaluateCTCMatch(candidate, words_, recognized_, comparison_);
-    std::optional<int> id;
-    if (evidence_) id = evidence_->record(candidate, result);
-    if (result.shouldReplace) pending_.push_back({id, std::move(candidate), std::move(result)});
+    // A replacement must not destroy a term that already is in the transcript.
+    if (Rescoring::preservesRecognizedSpans(candidate, recognizedTerms_, words_))
+        proposals_.push_back(std::move(candidate));
 }
 
 RescoreOutput RescoringPass::finalizeReplacements() {
+    std::vector<Rescoring::PendingReplacement> pending;
+    for (const Rescoring::CTCMatchCandidate& candidate : proposals_) {
+        platform::checkCancellation();
+        const auto result = rescorer_.evaluateCTCMatch(candidate, words_, recognizedTerms_, comparison_);
+        std::optional<int> id;
+        if (evidence_) id = evidence_->record(candidate, result);
+        if (result.shouldReplace) pending.push_back({id, candidate, result});
+    }
+
     RescoreOutput output;
     std::vector<std::string> texts;
     for (const TimedWord& word : words_) texts.push_back(word.word);
-    std::set<int> applied;
-    for (const auto& [id, candidate, result] : Rescoring::arbitratePendingReplacements(std::move(pending_))) {
+    std::set<int> appliedIDs;
+    for (const auto& [id, candidate, result] : Rescoring::arbitratePendingReplacements(std::move(pending))) {
         const auto first = texts.begin() + candidate.spanIndices.front();
         const std::span replaced(first, candidate.spanIndices.size());
         std::string text = VocabularyText::preservingBoundaryPunctuation(result.replacement, replaced);
         std::ranges::fill(replaced, "");
         *first = std::move(text);
-        output.replacements.push_back({candidate.originalPhrase, result.originalScore, result.replacement,
-                                       result.boostedVocabScore, true, result.reason});
-        if (id) applied.insert(*id);
+        output.replacements.push_back({.originalWord = candidate.originalPhrase,
+                                       .originalScore = result.originalScore,
+                                       .replacementWord = result.replacement,
+                                       .replacementScore = result.boostedVocabScore,
+                                       .shouldReplace = true,
+                                       .reason = result.reason});
+        if (id) appliedIDs.insert(*id);
     }
-    if (evidence_) evidence_->reconcile(applied);
+    if (evidence_) evidence_->reconcile(appliedIDs);
     output.text = VocabularyText::joinedWords(texts);
     output.wasModified = !output.replacements.empty();
     return output;

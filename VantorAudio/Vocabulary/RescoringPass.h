@@ -6,14 +6,14 @@
 
 namespace vantor {
 
-/// Replaces the misheard words of one transcript. First proposes terms for its words. Then compares the audio
-/// with both, and replaces the words if the term fits better.
+/// Replaces the misheard words of one transcript. First proposes terms for some of its words. Then replaces
+/// these words if the term fits the audio better than they do.
 ///
 ///     RescoringPass pass(rescorer, words, comparison);
 ///     pass.propose(VocabularyRescorer::Search::byTerm);
 ///     const RescoreOutput output = pass.finalizeReplacements();
 ///
-/// Rescorer, words and audio must outlive the pass. Not thread-safe.
+/// The rescorer, the words and the comparison's log probabilities must outlive the pass. Not thread-safe.
 class RescoringPass {
 public:
     using Search = VocabularyRescorer::Search;
@@ -23,34 +23,32 @@ public:
                   const Comparison& comparison, Rescoring::CandidateEvidenceCollector* evidence = nullptr);
 
     void propose(Search search);
-    /// Returns whether there would be any proposal. Needs no audio. Afterwards, the pass can't be used any
-    /// more.
-    bool hasProposals(Search search);
+    bool hasProposals() const { return !proposals_.empty(); }
+    /// Compares the proposed terms with the words, and returns the transcript with the replaced words. Tells
+    /// `evidence` about all proposals.
     RescoreOutput finalizeReplacements();
 
-    /// Returns whether terms may be proposed only because the CTC model hears them, even if no words look
-    /// like them.
-    static bool mayRescue(const VocabularyRescorer& rescorer);
-
 private:
-    using Forms = VocabularyRescorer::Forms;
-    /// Consecutive words of the transcript, in the forms in which VocabularyText compares them.
+    using Forms = VocabularyRescorer::Forms; ///< a term and its aliases
+    /// Consecutive words of the transcript, with the values for comparing them with terms.
     struct Phrase {
-        std::string normalized, lexical;
-        std::u32string letters; ///< `normalized`, converted by `comparable`
+        std::string normalized; ///< by `normalizeForSimilarity`
+        std::string key;        ///< by `matchKey`
+        std::u32string letters; ///< the `characterCodes` of `normalized`
     };
     /// A term with the values that every step needs.
     struct Term {
-        const CustomVocabularyTerm& source;
+        const CustomVocabularyTerm& entry; ///< the term in the vocabulary
         std::span<const int> tokens;
         int characterCount;
-        std::string canonicalKey; ///< the lexical form of the term
+        std::string canonicalKey; ///< by `matchKey`
         float minSimilarity;
         const Forms& forms;
     };
+    /// How similar some words are to the most similar form of a term.
     struct FormMatch {
         float similarity = 0;
-        std::optional<std::string> alias;
+        std::optional<std::string> alias; ///< no value if this form is the term itself
     };
     enum class FormKind { any, oneWord, severalWords };
 
@@ -62,18 +60,19 @@ private:
     const Phrase& phrase(int first, int length = 1) const {
         return phrases_[std::size_t(length - 1)][std::size_t(first)];
     }
-    /// Returns whether the words already match this term or another one.
-    bool alreadyMatchesTerm(const Term& term, const Phrase& phrase) const;
+    /// Returns whether the words already are this term, or another one of the vocabulary.
+    bool isAlreadyTerm(const Term& term, const Phrase& phrase) const;
     /// Returns the minimum similarity for a replacement of the words, or nothing for a word that must stay.
     std::optional<float> requiredSimilarity(const Term& term, int first, int length) const;
 
+    /// Looks for words that resemble each term, and for terms that are heard, even if they resemble no word.
     void proposeByTerm();
-    /// Proposes the term for several words at a time. Returns false if the term has too many words. In this
-    /// case, it isn't proposed for single words either.
-    bool proposeForPhrases(const Term& term);
-    void proposeForSingleWords(const Term& term);
+    /// Proposes a term for phrases like its forms of several words. `phraseLengths` are their word counts.
+    void proposeForPhrases(const Term& term, std::span<const int> phraseLengths);
+    void proposeForSingleWords(const Term& term); ///< for words that resemble a form of one word
+    void proposeDetectedTerms();                  ///< terms that are heard in the audio
+    /// Looks for terms that resemble each word.
     void proposeByWord();
-    void proposeDetectedTerms();
 
     void addProposal(CandidateOrigin origin, const Term& term, IndexRange span, const FormMatch& match);
 
@@ -81,11 +80,10 @@ private:
     const std::span<const Rescoring::TimedWord> words_;
     const Comparison comparison_;
     Rescoring::CandidateEvidenceCollector* const evidence_;
-    const Rescoring::RecognizedVocabularySpans recognized_;
-    std::vector<std::vector<Phrase>> phrases_; ///< [1][5] is the phrase of two words that begins with word 5
-    std::vector<int> partCounts_;              ///< hyphenated parts of each word: 2 for "well-known"
-    bool isDryRun_ = false, hasProposal_ = false; ///< used only by `hasProposals`
-    std::vector<Rescoring::PendingReplacement> pending_;
+    const Rescoring::RecognizedVocabularySpans recognizedTerms_;
+    std::vector<std::vector<Phrase>> phrases_; ///< by number of words minus 1, then by first word
+    std::vector<int> partsOfWord_; ///< how many hyphenated parts each word has: 2 for "well-known"
+    std::vector<Rescoring::CTCMatchCandidate> proposals_;
 };
 
 } // namespace vantor

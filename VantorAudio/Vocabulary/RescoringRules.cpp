@@ -14,6 +14,7 @@ namespace {
 
 using Words = std::set<std::string_view>;
 
+/// For the words of a phrase.
 const Words multiWordStopwords{
     "a",    "an",   "the",   "some",  "any", "no",    "every", "each",  "all",   "and",    "or",      "but",
     "so",   "if",   "then",  "than",  "as",  "in",    "on",    "at",    "to",    "for",    "of",      "with",
@@ -22,7 +23,7 @@ const Words multiWordStopwords{
     "does", "did",  "will",  "would", "can", "could", "i",     "you",   "he",    "she",    "it",      "we",
     "they", "me",   "him",   "her",   "us",  "them",  "my",    "your",  "his",   "its",    "our",     "their",
     "this", "that", "these", "those", "who", "what",  "which", "where", "when",  "how",    "why"};
-/// These words are common, too, but are often part of terms.
+/// Only for single words, because they are often part of terms of several words.
 const Words otherStopwords{"go",    "goes", "went",  "come",    "comes", "came",  "get",  "got",
                            "take",  "took", "make",  "made",    "say",   "said",  "see",  "saw",
                            "know",  "knew", "think", "thought", "just",  "also",  "only", "even",
@@ -30,7 +31,7 @@ const Words otherStopwords{"go",    "goes", "went",  "come",    "comes", "came",
                            "own",   "new",  "old",   "good",    "great", "first", "last"};
 
 std::string withoutPossessive(std::string_view text) {
-    std::string key = VocabularyText::lexicalForm(text);
+    std::string key = VocabularyText::matchKey(text);
     if (key.ends_with("'s"))
         key.resize(key.size() - 2);
     else if (key.ends_with("s'"))
@@ -48,8 +49,8 @@ bool holdsForTermOrAlias(const CTCMatchCandidate& candidate, const Comparison& c
 
 } // namespace
 
-bool isMultiWordStopword(std::string_view word) { return multiWordStopwords.contains(word); }
-bool isStopword(std::string_view word) { return isMultiWordStopword(word) || otherStopwords.contains(word); }
+bool isStopwordInPhrase(std::string_view word) { return multiWordStopwords.contains(word); }
+bool isStopword(std::string_view word) { return isStopwordInPhrase(word) || otherStopwords.contains(word); }
 
 bool isMuchShorter(std::string_view word, std::string_view term) {
     const auto length = platform::text::characterCount(word);
@@ -58,6 +59,7 @@ bool isMuchShorter(std::string_view word, std::string_view term) {
 }
 
 bool isCloseSpelling(const CTCMatchCandidate& candidate) {
+    // The candidate's own similarity is that of the words with their possessive endings.
     return candidate.similarity >= constants::closeSpellingSimilarity ||
            holdsForTermOrAlias(candidate, [](const std::string& words, const std::string& term) {
                return VocabularyText::stringSimilarity(words, term) >= constants::closeSpellingSimilarity;

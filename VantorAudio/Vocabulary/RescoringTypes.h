@@ -34,16 +34,20 @@ struct RescoreOutput {
     bool operator==(const RescoreOutput&) const = default;
 };
 
-/// Which step proposed a term: `wordCentric` looks for terms similar to each word, the next two for words
-/// similar to each term. `spotterRescue` proposes terms that are heard in the audio.
-enum class CandidateOrigin { wordCentric, termCentricSingleWord, termCentricMultiWord, spotterRescue };
-/// What became of a proposal. It may lose the comparison with the transcript's words, or lack the scores for
-/// one. If it wins, another replacement may still take its place.
+/// Which step proposed a term.
+enum class CandidateOrigin {
+    wordCentric,           ///< looks for terms similar to each word
+    termCentricSingleWord, ///< looks for words similar to each term of one word
+    termCentricMultiWord,  ///< looks for words similar to each term of several words
+    spotterRescue          ///< finds terms in the audio, even if the transcript has no similar words
+};
+/// What the toolkit itself decides about a proposed term: whether to put it into the transcript and, if not,
+/// why. This is called "legacy" because callers may use the same evidence to decide differently.
 enum class LegacyApplicationOutcome {
     applied,
-    rejectedByComparison,
-    unavailableEvidence,
-    supersededByOverlap
+    rejectedByComparison, ///< the transcript's words fit the audio better
+    unavailableEvidence,  ///< the scores for a comparison are missing
+    supersededByOverlap   ///< the term fits better, but another replacement took its place
 };
 /// Convert the enumerators to and from their names, such as "wordCentric".
 std::string_view rawValue(CandidateOrigin origin);
@@ -59,14 +63,14 @@ struct CandidateEvidence {
     std::string canonicalTerm;
     std::optional<std::string> matchedAlias; ///< the term's alias that resembles the words, if any
     float similarity = 0;
-    std::optional<float> rawVocabularyCTCScore, rawOriginalCTCScore;
-    std::optional<float> effectiveBoost; ///< added to the term's score
-    IndexRange wordRange;                ///< position of `basePhrase` in the transcript
-    std::optional<IndexRange> tokenRange;
+    std::optional<float> rawVocabularyCTCScore, rawOriginalCTCScore; ///< of the term and of the words
+    std::optional<float> effectiveBoost;                             ///< added to the term's score
+    IndexRange wordRange;                        ///< position of `basePhrase` in the transcript
+    std::optional<IndexRange> tokenRange;        ///< of the words' tokens; no value if they aren't adjacent
     std::optional<IndexRange> baseTextUTF8Range; ///< position of `basePhrase` in the text, in bytes
     std::optional<double> startTime, endTime;    ///< seconds
-    bool comparisonPassed = false;
-    LegacyApplicationOutcome legacyOutcome{};
+    bool comparisonPassed = false;               ///< whether the term fits the audio better than `basePhrase`
+    LegacyApplicationOutcome legacyOutcome{};    ///< what the toolkit itself decides
     std::string reason;
     bool operator==(const CandidateEvidence&) const = default;
 };
@@ -83,7 +87,7 @@ namespace Rescoring {
 struct TimedWord {
     std::string word;
     double startTime = 0, endTime = 0;    ///< seconds
-    std::optional<IndexRange> tokenRange; ///< no value if there are other tokens between its own
+    std::optional<IndexRange> tokenRange; ///< position of its tokens; no value if they aren't adjacent
     std::optional<float> minConfidence;   ///< lowest confidence of its tokens
     bool operator==(const TimedWord&) const = default;
 };
@@ -92,11 +96,11 @@ std::vector<TimedWord> buildWordTimings(std::span<const TokenTiming> tokens);
 /// A term that may have been said in place of some words of the transcript.
 struct CTCMatchCandidate {
     CandidateOrigin origin{};
-    std::string originalPhrase = {}; ///< the transcript's words
-    std::string vocabTerm = {};      ///< the term as the user wrote it
-    std::optional<std::string> matchedAlias;
-    std::string spokenTerm = {};  ///< the term, or the alias used to search for it
-    std::vector<int> vocabTokens; ///< tokens of `spokenTerm`
+    std::string originalPhrase = {};         ///< the transcript's words
+    std::string vocabTerm = {};              ///< the term as the user wrote it
+    std::optional<std::string> matchedAlias; ///< the term's alias that resembles the words, if any
+    std::string spokenTerm = {};             ///< what to search the audio for: the term or one of its aliases
+    std::vector<int> vocabTokens;            ///< tokens of `spokenTerm`
     float similarity = 0;
     std::vector<int> spanIndices = {}; ///< indices of the words, ascending
     std::optional<IndexRange> tokenRange;
@@ -105,12 +109,13 @@ struct CTCMatchCandidate {
     int spanLength() const { return int(spanIndices.size()); }
 };
 
-/// How well a term and the transcript's words fit the audio. Scores are mean log probabilities per token. The
-/// boosted score includes the bias towards terms, the raw ones don't.
+/// How well a term and the transcript's words fit the audio. Scores are mean log probabilities per token.
 struct CTCMatchResult {
     bool shouldReplace = false;
     bool comparisonWasPerformed = false;
-    float originalScore = 0, boostedVocabScore = 0;
+    float originalScore = 0;     ///< of the transcript's words
+    float boostedVocabScore = 0; ///< of the term, including the bias towards terms
+    /// Both scores without the bias, and the bias itself, for CandidateEvidence. Only set if finite.
     std::optional<float> rawVocabularyCTCScore = {}, rawOriginalCTCScore = {}, effectiveBoost = {};
     std::string replacement = {};
     std::string reason = {};
@@ -118,7 +123,7 @@ struct CTCMatchResult {
     std::optional<IndexRange> sourceFrameRange = {};   ///< frames of the transcript's words
 };
 
-/// Returns nothing for a number that isn't finite.
+/// Returns the value, or nothing if it is infinite or not a number.
 template<class Number>
 std::optional<Number> ifFinite(std::optional<Number> value) {
     return value && std::isfinite(*value) ? value : std::nullopt;

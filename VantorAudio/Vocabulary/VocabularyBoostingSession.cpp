@@ -51,14 +51,16 @@ platform::Path folderOf(const CtcModels& models) {
 }
 
 CtcKeywordSpotter spotterOf(const CtcModels& models) {
-    // The blank is the token after the last one in the vocabulary.
     if (models.vocabulary.empty()) throw AsrModelsError::loadingFailed("CTC vocabulary is empty");
-    return {models, int(models.vocabulary.size())};
+    const int blankId = int(models.vocabulary.size()); // the blank follows the last token of the vocabulary
+    return {models, blankId};
 }
 
 } // namespace
 
 const VocabularyRescorer::Config& VocabularyBoostingSession::itnDefaultConfig() {
+    // Unlike in the standard settings, it isn't enough that a term was heard: the words must also resemble it
+    // somewhat to be replaced.
     static const VocabularyRescorer::Config instance{
         .shortTermCbwTaperPivot = ContextBiasingConstants::defaultShortTermCbwTaperPivot(),
         .shortTermCbwTaperExponent = ContextBiasingConstants::defaultShortTermCbwTaperExponent(),
@@ -107,10 +109,11 @@ std::optional<RescoreOutput> VocabularyBoostingSession::rescore(const std::strin
         logger().debug("Vocabulary rescoring skipped: no log probs from CTC");
         return std::nullopt;
     }
+    const float contextBiasingWeight = thresholds_.cbw.value_or(vocabSizeConfig_.cbw);
     RescoreOutput output = rescorer_.ctcTokenRescore(text, tokenTimings,
                                                      {.logProbs = spotted.logProbs,
                                                       .frameDuration = spotted.frameDuration,
-                                                      .cbw = thresholds_.cbw.value_or(vocabSizeConfig_.cbw),
+                                                      .cbw = contextBiasingWeight,
                                                       .marginSeconds = thresholds_.marginSeconds,
                                                       .minSimilarity = minSimilarity()});
     output.detectedTerms = detectedTermTexts(std::move(spotted.detections), thresholds_.detectionMinScore);

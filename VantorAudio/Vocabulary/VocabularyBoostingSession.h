@@ -10,7 +10,7 @@
 
 namespace vantor {
 
-/// Puts a user's terms into a recogniser's transcript.
+/// Replaces misheard words in a recogniser's transcript with a user's terms, such as names.
 ///
 ///     const CtcModels models = CtcModels::downloadAndLoad(CtcModelVariant::ctc110m);
 ///     const VocabularyBoostingSession session(CustomVocabularyContext::loadVocabularyFile(file), models);
@@ -25,15 +25,15 @@ public:
         static constexpr float defaultDetectionMinScore = -6.5f;
 
         /// By default, `cbw` is 4.5, and `minSimilarity` depends on the number of terms.
-        std::optional<float> cbw = {};                      ///< bias towards terms, added to their scores
-        std::optional<float> minSimilarity = {};            ///< the vocabulary's own minimum applies, too
-        double marginSeconds = 0.5;                         ///< how far a term may be from the replaced words
+        std::optional<float> cbw = {};           ///< context biasing weight, added to terms' scores
+        std::optional<float> minSimilarity = {}; ///< the vocabulary's own minimum applies, too
+        double marginSeconds = 0.5;              ///< how far a term may be from the replaced words
         float detectionMinScore = defaultDetectionMinScore; ///< lowest score of a term that counts as heard
         bool operator==(const Thresholds&) const = default;
     };
 
-    /// The default settings of UnifiedRecognizer. Other recognisers use
-    /// VocabularyRescorer::Config::standard().
+    /// Returns the settings that UnifiedRecognizer uses by default. Despite the name, they don't concern
+    /// inverse text normalisation (ITN). Other recognisers use VocabularyRescorer::Config::standard().
     static const VocabularyRescorer::Config& itnDefaultConfig();
 
     /// Adds CTC tokens to terms without them, and drops terms that get none. Throws AsrModelsError for models

@@ -19,13 +19,15 @@ std::vector<TimedWord> Rescoring::buildWordTimings(std::span<const TokenTiming> 
         float confidence = std::numeric_limits<float>::infinity();
         for (const int index : word.tokens) {
             const float next = tokens[std::size_t(index)].confidence;
-            // Once the confidence is NaN, it stays NaN.
-            if (!(next >= confidence) && !std::isnan(confidence)) confidence = next;
+            // The word's confidence is the lowest one, or NaN if any of them is NaN.
+            if (next < confidence || std::isnan(next)) confidence = next;
         }
-        words.push_back(
-            {std::move(word.timing.word), word.timing.startTime, word.timing.endTime,
-             range.end - range.begin == int(word.tokens.size()) ? std::optional(range) : std::nullopt,
-             ifFinite(std::optional(confidence))});
+        const bool areTokensAdjacent = range.end - range.begin == int(word.tokens.size());
+        words.push_back({.word = std::move(word.timing.word),
+                         .startTime = word.timing.startTime,
+                         .endTime = word.timing.endTime,
+                         .tokenRange = areTokensAdjacent ? std::optional(range) : std::nullopt,
+                         .minConfidence = ifFinite(std::optional(confidence))});
     }
     return words;
 }
@@ -41,6 +43,7 @@ const VocabularyRescorer::Config& VocabularyRescorer::Config::standard() {
     return instance;
 }
 
+/// "Cbw" is the context biasing weight, which favours terms.
 float VocabularyRescorer::Config::adaptiveCbw(float baseCbw, int tokenCount) const {
     if (!useAdaptiveThresholds) return baseCbw;
     if (shortTermCbwTaperPivot > 1 && tokenCount < shortTermCbwTaperPivot)
@@ -89,7 +92,7 @@ RescoreOutput VocabularyRescorer::ctcTokenRescore(const std::string& transcript,
                                                   const Comparison& comparison) const {
     const std::vector<TimedWord> words = Rescoring::buildWordTimings(tokenTimings);
     if (words.empty() || comparison.logProbs.empty() || !(comparison.frameDuration > 0))
-        return {transcript, {}, false, {}};
+        return {.text = transcript};
     RescoringPass pass(*this, words, comparison);
     pass.propose(search_);
     return pass.finalizeReplacements();
@@ -104,7 +107,7 @@ VocabularyRescorer::ctcTokenEvaluateCandidates(const std::string& transcript,
     if (!words.empty() && !comparison.logProbs.empty() && comparison.frameDuration > 0) {
         RescoringPass pass(*this, words, comparison, &evidence);
         pass.propose(search_);
-        pass.finalizeReplacements();
+        pass.finalizeReplacements(); // completes the evidence
     }
     return std::move(evidence).output();
 }
@@ -112,10 +115,11 @@ VocabularyRescorer::ctcTokenEvaluateCandidates(const std::string& transcript,
 bool VocabularyRescorer::hasCTCRescoringCandidates(std::span<const TokenTiming> tokenTimings,
                                                    float minSimilarity) const {
     if (vocabulary_.terms.empty() || tokenTimings.empty()) return false;
-    if (search_ == Search::byTerm && RescoringPass::mayRescue(*this)) return true;
+    if (search_ == Search::byTerm && usesSpotterRescue()) return true; // only the audio can tell
     const std::vector<TimedWord> words = Rescoring::buildWordTimings(tokenTimings);
     RescoringPass pass(*this, words, {.minSimilarity = minSimilarity});
-    return pass.hasProposals(search_);
+    pass.propose(search_);
+    return pass.hasProposals();
 }
 
 } // namespace vantor

@@ -20,29 +20,34 @@
 
 namespace vantor {
 
-/// Replaces misheard words of a transcript with the user's terms. Considers words that look like a term and,
-/// with up to 10 terms, words where a term is heard in the audio. A CTC model, which computes the probability
-/// of each piece of a word in each frame, then scores both. The term wins if its score is higher, with some
-/// bias in its favour.
+/// Replaces misheard words of a transcript with the user's terms. First finds candidates: words that look
+/// like a term and, in a small vocabulary, words at whose place a term is heard in the audio (the "spotter
+/// rescue"). Then a CTC model, which computes the probability of each piece of a word in each frame, scores
+/// both the words and the term. The term wins if its score is higher, with some bias in its favour: the
+/// "context biasing weight" (cbw).
 ///
 /// Immutable, so thread-safe. Searches throw platform::CancellationError.
 class VocabularyRescorer {
 public:
     struct Config {
+        /// Whether a term's bias (cbw) depends on its number of tokens. It is greater for terms with more
+        /// than `referenceTokenCount` tokens, and smaller for terms with fewer than `shortTermCbwTaperPivot`.
+        /// The greater the exponent, the faster it shrinks. A pivot of 1 has no effect.
         bool useAdaptiveThresholds = ContextBiasingConstants::defaultUseAdaptiveThresholds;
-        /// Terms with more tokens than `referenceTokenCount` get a greater bias. Terms with fewer tokens than
-        /// the pivot get a smaller one, which shrinks faster with a greater exponent. A pivot of 1 has no
-        /// effect.
         int referenceTokenCount = ContextBiasingConstants::defaultReferenceTokenCount;
         std::int64_t shortTermCbwTaperPivot = 1;
         float shortTermCbwTaperExponent = 2;
-        /// How similar the words must be to a term that is heard in their place: a single word, and several.
+        /// How similar words must be to a term that is heard in their place. The first minimum is for a
+        /// single word, the second for several words.
         float spotterRescueMinSimilarity = 0;
         float spotterRescueMultiWordMinSimilarity = 0;
         bool spotterRescueEnabled = true;
-        /// No bias against words that the recogniser was certain of, unless they look much like the term.
+        /// Whether a term gets no bias if the recogniser was certain of the words to replace. If they look
+        /// much like the term, it gets the bias even so.
         bool confidentWordBiasGate = true;
 
+        /// Returns the context biasing weight for a term with `tokenCount` tokens. `baseCbw` is the weight
+        /// before it is adapted to the term's length.
         float adaptiveCbw(float baseCbw, int tokenCount) const;
         /// Returns the defaults, changed by the environment variables of ContextBiasingConstants. These are
         /// read only at the first call.
@@ -54,7 +59,8 @@ public:
     /// that resemble each word. `byWordInTree` does the same with a BKTree, and so needn't compare all terms.
     enum class Search { byTerm, byWord, byWordInTree };
 
-    /// The terms must have CTC tokens. Throws CtcTokenizer::Error.
+    /// The terms must have CTC tokens. By default, searches `byTerm`; the constant `useBkTree` can change
+    /// this to `byWord` which, despite the constant's name, uses no tree. Throws CtcTokenizer::Error.
     static VocabularyRescorer
     create(CtcKeywordSpotter spotter, CustomVocabularyContext vocabulary,
            const Config& config = Config::standard(),
@@ -65,13 +71,15 @@ public:
     const CustomVocabularyContext& vocabulary() const { return vocabulary_; }
     const Config& config() const { return config_; }
 
+    /// The sound of a transcript, and the rules for comparing its words with terms.
     struct Comparison {
         CtcRows logProbs;         ///< the CTC model's output for the transcript's audio
         double frameDuration = 0; ///< seconds
-        float cbw = 0;            ///< bias, added to a term's score
+        float cbw = 0;            ///< context biasing weight, which is added to a term's score
         double marginSeconds = 0; ///< how far a term may be from the replaced words
-        float minSimilarity = 0;
+        float minSimilarity = 0;  ///< of words to terms that have no minimum of their own
     };
+    /// Returns the transcript with terms in place of misheard words.
     RescoreOutput ctcTokenRescore(const std::string& transcript, std::span<const TokenTiming> tokenTimings,
                                   const Comparison& comparison) const;
     /// Makes the same comparisons, but returns all proposals with their scores instead of a new transcript.
@@ -81,7 +89,13 @@ public:
     /// Returns whether there could be anything to compare. Needs no audio.
     bool hasCTCRescoringCandidates(std::span<const TokenTiming> tokenTimings, float minSimilarity) const;
 
-    /// The rest of the public part serves the individual steps, such as RescoringPass.
+    // The rest of the public part serves the individual steps, such as RescoringPass.
+
+    /// Returns whether a term that is heard may replace words that don't look like it.
+    bool usesSpotterRescue() const {
+        return config_.spotterRescueEnabled &&
+               vocabulary_.terms.size() <= ContextBiasingConstants::largeVocabThreshold;
+    }
     using Forms = std::vector<VocabularyText::NormalizedForm>;
     /// Returns the ways to write a vocabulary term: the term and its aliases. Terms that differ only in case
     /// share their aliases.
@@ -91,18 +105,17 @@ public:
         return vocabularyNormalizedSet_.contains(normalized);
     }
 
-    /// How well some words match the audio near their place. `score` is the mean log probability per token.
-    /// `shortfall` is how far this is below the best possible score in the same frames.
+    /// How well some words match the audio near their place.
     struct PhraseScore {
-        float score = -std::numeric_limits<float>::infinity();
-        float shortfall = std::numeric_limits<float>::infinity();
+        float score = -std::numeric_limits<float>::infinity();    ///< mean log probability per token
+        float gapToBest = std::numeric_limits<float>::infinity(); ///< to the best possible score in `frames`
         IndexRange frames;
     };
     PhraseScore scorePhrase(const std::string& phrase, double startTime, double endTime,
                             const Comparison& comparison) const;
-    /// Like CtcTokenizer::spokenForm.
-    const std::string& spokenForm(const CustomVocabularyTerm& term) const {
-        return ctcTokenizer_.spokenForm(term);
+    /// The same as CtcTokenizer::encodableSpelling.
+    const std::string& encodableSpelling(const CustomVocabularyTerm& term) const {
+        return ctcTokenizer_.encodableSpelling(term);
     }
 
     struct CandidateMatch {
@@ -110,9 +123,9 @@ public:
         float similarity = 0;
         int spanLength = 1; ///< words
     };
-    /// Returns the terms that may have been said instead of a word, or of the word and up to three after it,
-    /// most similar first. All words are normalised. `searchFloor` is the lowest similarity that any term
-    /// requires.
+    /// Returns the terms that resemble a word, alone or together with up to three adjacent words after it.
+    /// The most similar term comes first. All words are normalised. `minSimilarity` applies to terms that
+    /// have no minimum of their own. `searchFloor` is the lowest minimum of any term; a BKTree needs it.
     std::vector<CandidateMatch> findCandidateTermsForWord(std::string_view normalizedWord,
                                                           std::span<const std::string> adjacentNormalized,
                                                           float minSimilarity, float searchFloor) const;
@@ -130,7 +143,8 @@ private:
     Config config_;
     CtcTokenizer ctcTokenizer_;
     Search search_;
-    std::map<std::pair<std::string, std::vector<std::string>>, Forms> normalizedTermForms_; ///< text, aliases
+    /// The forms of each term. The key consists of the term's text and its aliases.
+    std::map<std::pair<std::string, std::vector<std::string>>, Forms> normalizedTermForms_;
     std::set<std::string> vocabularyNormalizedSet_;
     std::optional<BKTree> bkTree_;
 };

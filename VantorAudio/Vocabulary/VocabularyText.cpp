@@ -41,6 +41,21 @@ bool isLowercase(std::string_view character) {
     return text::uppercased(character) != character && text::lowercased(character) == character;
 }
 
+using Punctuation = std::span<const std::string_view>;
+std::string joined(Punctuation marks) { return text::joined(std::vector(marks.begin(), marks.end()), ""); }
+/// Returns what a text lacks of the punctuation that should follow it: the "," of ")," for "Acme (UK)".
+std::string missingAtEnd(const std::string& text, Punctuation closing) {
+    std::size_t presentMarks = closing.size();
+    while (!text.ends_with(joined(closing.first(presentMarks)))) --presentMarks;
+    return joined(closing.subspan(presentMarks));
+}
+/// Returns what a text lacks of the punctuation that should precede it.
+std::string missingAtBeginning(const std::string& text, Punctuation opening) {
+    std::size_t missingMarks = 0;
+    while (!text.starts_with(joined(opening.subspan(missingMarks)))) ++missingMarks;
+    return joined(opening.first(missingMarks));
+}
+
 } // namespace
 
 namespace VocabularyText {
@@ -61,17 +76,15 @@ std::string normalizeForSimilarity(std::string_view source) {
     return result;
 }
 
-std::string lexicalForm(std::string_view source) {
-    return normalizeForSimilarity(withPlainApostrophes(source));
-}
+std::string matchKey(std::string_view source) { return normalizeForSimilarity(withPlainApostrophes(source)); }
 
-std::string lettersAndNumbers(std::string_view lexical) {
-    std::u32string letters = utf8::codePoints(lexical);
+std::string lettersAndNumbers(std::string_view source) {
+    std::u32string letters = utf8::codePoints(source);
     std::erase_if(letters, [](char32_t letter) { return !codepoints::isAlphanumeric(letter); });
     return utf8::fromCodePoints(letters);
 }
 
-std::u32string comparable(std::string_view source) {
+std::u32string characterCodes(std::string_view source) {
     const std::string lower = text::nfc(text::lowercased(source));
     std::u32string letters;
     for (const std::string_view character : text::characters(lower)) {
@@ -101,7 +114,7 @@ std::vector<NormalizedForm> normalizedForms(std::string_view canonicalTerm,
     const auto add = [&](std::string_view source, std::optional<std::string> alias) {
         std::string normalized = normalizeForSimilarity(source);
         if (normalized.empty() || contains(forms, normalized)) return;
-        std::u32string letters = comparable(normalized);
+        std::u32string letters = characterCodes(normalized);
         const int count = int(words(normalized).size());
         forms.push_back({std::move(normalized), std::move(letters), count, std::move(alias)});
     };
@@ -114,10 +127,10 @@ bool contains(std::span<const NormalizedForm> forms, std::string_view normalized
     return std::ranges::find(forms, normalized, &NormalizedForm::normalized) != forms.end();
 }
 
-bool isCanonicalMatch(std::string_view lexical, std::string_view key) {
-    if (lexical == key) return true;
-    if (lexical.ends_with("'s") && !key.ends_with("'s")) return lexical.substr(0, lexical.size() - 2) == key;
-    return lexical.ends_with("s'") && key.ends_with('s') && lexical.substr(0, lexical.size() - 1) == key;
+bool isCanonicalMatch(std::string_view words, std::string_view term) {
+    if (words == term) return true;
+    if (words.ends_with("'s") && !term.ends_with("'s")) return words.substr(0, words.size() - 2) == term;
+    return words.ends_with("s'") && term.ends_with('s') && words.substr(0, words.size() - 1) == term;
 }
 
 std::string joinedWords(std::span<const std::string> list) {
@@ -146,28 +159,31 @@ std::string withoutOuterPunctuation(std::string_view source) {
 
 std::string preservingPossessive(std::string_view replacement, std::string_view original) {
     const std::string trimmed = withoutOuterPunctuation(original);
-    const std::string key = text::lowercased(withPlainApostrophes(trimmed));
-    const bool isSingular = key.ends_with("'s"), isPlural = key.ends_with("s'");
-    const std::string term = lexicalForm(replacement);
+    const std::string lower = text::lowercased(withPlainApostrophes(trimmed));
+    const bool isSingular = lower.ends_with("'s"), isPlural = lower.ends_with("s'"); // "boss's", "bosses'"
+    const std::string term = matchKey(replacement);
     if ((!isSingular && !isPlural) || text::characterCount(trimmed) < 3 || term.ends_with("'s") ||
         term.ends_with('\''))
         return std::string(replacement);
 
-    const std::string base = lexicalForm(text::droppingLast(trimmed, isSingular ? 2 : 1));
-    if (const std::size_t lastSpace = base.rfind(' '); lastSpace != base.npos) {
-        // The ending belongs to the last of the words. The term gets it only if it resembles them more with
-        // the last word than without.
-        const std::string letters = lettersAndNumbers(term);
-        if (!(stringSimilarity(lettersAndNumbers(base), letters) >
-              stringSimilarity(lettersAndNumbers(std::string_view(base).substr(0, lastSpace)), letters)))
-            return std::string(replacement);
+    const int endingLength = isSingular ? 2 : 1; // "'s" or only the apostrophe
+    const std::string words = matchKey(text::droppingLast(trimmed, endingLength));
+    if (const std::size_t lastSpace = words.rfind(' '); lastSpace != words.npos) {
+        // The possessive ending belongs to the last word. A term that only resembles the words before it gets
+        // no ending.
+        const std::string termLetters = lettersAndNumbers(term);
+        const std::string_view otherWords = std::string_view(words).substr(0, lastSpace);
+        const float similarityToAll = stringSimilarity(lettersAndNumbers(words), termLetters),
+                    similarityToOthers = stringSimilarity(lettersAndNumbers(otherWords), termLetters);
+        if (similarityToAll <= similarityToOthers) return std::string(replacement);
     }
     const bool endsWithS = term.ends_with('s');
-    if (isPlural) return std::string(replacement) + (endsWithS ? "'" : "");
-    // If the term itself ends with "s", this may be what was heard. Compare the words with and without it.
-    if (endsWithS &&
-        editDistance(base, std::string_view(term).substr(0, term.size() - 1)) < editDistance(base, term))
-        return std::string(replacement);
+    if (isPlural) return std::string(replacement) + (endsWithS ? "'" : ""); // only an s can precede the "'"
+    if (endsWithS) {
+        // The "'s" may be no possessive, but the end of the term, as in "Atla's" for "Atlas".
+        const std::string_view termWithoutS = std::string_view(term).substr(0, term.size() - 1);
+        if (editDistance(words, termWithoutS) < editDistance(words, term)) return std::string(replacement);
+    }
     return std::string(replacement) + std::string(text::suffix(trimmed, 2));
 }
 
@@ -184,25 +200,10 @@ std::string preservingBoundaryPunctuation(std::string_view replacement,
     const auto isClosing = [](std::string_view character) { return isIn(closingPunctuation, character); };
     const auto openingEnd = std::ranges::find_if_not(firstWord, isOpening);
     const auto closingBegin = std::find_if_not(lastWord.rbegin(), lastWord.rend(), isClosing).base();
-    if (openingEnd == firstWord.end() || closingBegin == lastWord.begin()) return result;
-    const std::vector<std::string_view> leading(firstWord.begin(), openingEnd);
-    const std::vector<std::string_view> trailing(closingBegin, lastWord.end());
-
-    // Add the outer punctuation of the words, but not what the replacement already has. `known` is the length
-    // of the part that it has.
-    for (std::size_t known = trailing.size();; --known) {
-        const auto split = trailing.begin() + std::ptrdiff_t(known);
-        if (!result.ends_with(text::joined(std::vector(trailing.begin(), split), ""))) continue;
-        result += text::joined(std::vector(split, trailing.end()), "");
-        break;
-    }
-    for (std::size_t known = leading.size();; --known) {
-        const auto split = leading.end() - std::ptrdiff_t(known);
-        if (!result.starts_with(text::joined(std::vector(split, leading.end()), ""))) continue;
-        result.insert(0, text::joined(std::vector(leading.begin(), split), ""));
-        break;
-    }
-    return result;
+    const bool isPunctuationAlone = openingEnd == firstWord.end() || closingBegin == lastWord.begin();
+    if (isPunctuationAlone) return result;
+    result += missingAtEnd(result, {closingBegin, lastWord.end()});
+    return missingAtBeginning(result, {firstWord.begin(), openingEnd}) + result;
 }
 
 std::string preserveCapitalization(std::string_view original, std::string_view replacement) {

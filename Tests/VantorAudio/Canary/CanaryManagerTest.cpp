@@ -20,7 +20,19 @@ using enum CanaryLanguage;
 
 namespace {
 
-const CanaryConfig::Prompt englishPrompt{16053, 7, 4, 16, 64, 64, 5, 9, 11, 13};
+constexpr std::int64_t oneSecond = 16'000, wholeWindow = 15 * oneSecond; ///< in samples
+
+/// Returns the tokens that tell the decoder what to do. Only these three vary.
+CanaryConfig::Prompt prompt(int spokenLanguage, int writtenLanguage, int punctuation) {
+    return {16053, 7, 4, 16, spokenLanguage, writtenLanguage, punctuation, 9, 11, 13};
+}
+constexpr int englishToken = 64, punctuated = 5;
+const CanaryConfig::Prompt englishPrompt = prompt(englishToken, englishToken, punctuated);
+constexpr std::int64_t promptLength = 10, encodedFrames = 188;
+
+// What the scripted decoder may return: tokens, or scores that are NaN.
+constexpr int endOfText = 3, languageTag = 20, hello = 21, there = 22, fullStop = 23, space = 24;
+constexpr int unknownToken = 99, notANumber = -1;
 
 Tokenizer tokenizer(const std::string& vocabulary) {
     const platform::TemporaryFolder folder;
@@ -28,167 +40,193 @@ Tokenizer tokenizer(const std::string& vocabulary) {
     return Tokenizer(folder / "vocab.json");
 }
 
-constexpr float loudness = 1.0f / (1 << 14); ///< the step from one sample to the next
+constexpr float sampleStep = 1.0f / (1 << 14);
+/// Returns samples that rise by `sampleStep`, so that each tells its own index.
+std::vector<float> risingSound(std::int64_t sampleCount) {
+    std::vector<float> samples(std::size_t(sampleCount), 0.0f);
+    for (std::size_t i = 0; i < samples.size(); ++i) samples[i] = float(i) * sampleStep;
+    return samples;
+}
 
-/// Simulates Canary's networks. Each sample holds its own number, so a window is identified by its first one.
-/// `answers` has the decoder's tokens for each window; -1 stands for scores that are NaN.
+/// Simulates Canary's networks, with their real sizes, for a `risingSound`.
 class ScriptedCanary {
 public:
-    std::map<std::int64_t, std::vector<int>> answers;
-    std::vector<std::pair<std::int64_t, int>> windows; ///< first sample and length
-    std::int64_t capacity = 128;
-    int validFrames = 188;
+    std::map<std::int64_t, std::vector<int>> answers;  ///< the decoder's tokens, by the window's first sample
+    std::vector<std::pair<std::int64_t, int>> windows; ///< first sample (-1 if there is none) and length
+    std::int64_t capacity = 128; ///< how many tokens the decoder takes, including the prompt's
+    int validFrames = encodedFrames;
 
     CanaryModels models() {
         using scripted::int32;
-        return {scripted::model({{"audio_signal", {{1, 240'000}}}, {"audio_length", {{1}, int32}}},
+        return {scripted::model({{"audio_signal", {{1, wholeWindow}}}, {"audio_length", {{1}, int32}}},
                                 [this](const scripted::Given& input) -> scripted::Answer {
                                     const Array sound = input.at("audio_signal");
                                     const int length = int(input.at("audio_length")[0]);
-                                    windows.emplace_back(length ? std::int64_t(sound[0] / loudness) : -1,
-                                                         length);
-                                    EXPECT_TRUE(length == 240'000 || sound[length] == 0);
+                                    const auto firstSample = std::int64_t(sound[0] / sampleStep);
+                                    windows.emplace_back(length ? firstSample : -1, length);
+                                    EXPECT_TRUE(length == wholeWindow || sound[length] == 0);
                                     const Array features({1, 128, 1501}, scripted::float32);
                                     features.set(0, sound[0]);
                                     return {{"processed", features},
-                                            {"processed_length", Array::ofInts({1}, {length / 160})}};
+                                            {"processed_length", Array::ofInts({1}, {frameCount(length)})}};
                                 }),
                 scripted::model(
                     {{"features", {{1, 128, 1501}}}, {"features_length", {{1}, int32}}},
                     [this](const scripted::Given& input) -> scripted::Answer {
-                        EXPECT_EQ(input.at("features_length")[0], windows.back().second / 160);
-                        const Array frames({1, 1024, 188}, scripted::float16);
-                        frames.set({0, 3, 5}, 7);
+                        EXPECT_EQ(input.at("features_length")[0], frameCount(windows.back().second));
+                        const Array frames({1, 1024, encodedFrames}, scripted::float16);
+                        frames.set({0, 3, 5}, markedValue); // value 3 of frame 5
                         return {{"encoder", frames}, {"encoder_length", Array::ofInts({1}, {validFrames})}};
                     }),
                 scripted::model({{"input_ids", {{1, capacity}, int32}},
                                  {"decoder_mask", {{1, capacity}}},
-                                 {"encoder_embeddings", {{1, 188, 1024}}},
-                                 {"encoder_mask", {{1, 188}}}},
+                                 {"encoder_embeddings", {{1, encodedFrames, 1024}}},
+                                 {"encoder_mask", {{1, encodedFrames}}}},
                                 [this](const scripted::Given& input) -> scripted::Answer {
                                     return {{"decoder", hiddenStates(input)}};
                                 }),
                 scripted::model({{"hidden", {{1, 1024}}}},
                                 [](const scripted::Given& input) -> scripted::Answer {
-                                    const int token = int(input.at("hidden")[9]);
+                                    const int token = int(input.at("hidden")[placeOfToken]);
                                     const Array logits = scripted::scores({std::max(token, 0)}, 16'384);
-                                    if (token < 0) logits.fill(NAN);
+                                    if (token == notANumber) logits.fill(NAN);
                                     return {{"logits", logits}};
                                 }),
                 tokenizer(R"({"20": "<|en|>", "21": "▁Hello", "22": "▁there", "23": ".", "24": "▁"})")};
     }
 
 private:
-    /// Only the row of the last position holds the next token; all others are wrong.
+    static int frameCount(int samples) { return samples / 160; } ///< one frame per 10 ms
+    static constexpr int markedValue = 7;
+    static constexpr std::int64_t placeOfToken = 9; ///< which value of a hidden state is the next token
+
+    /// Returns a state for each position. Only that of the last token so far holds the next token.
     Array hiddenStates(const scripted::Given& input) const {
-        const Array ids = input.at("input_ids"), mask = input.at("decoder_mask");
-        const std::vector<float> filled = mask.toFloats(), heard = input.at("encoder_mask").toFloats();
-        const auto position = std::int64_t(std::accumulate(filled.begin(), filled.end(), 0.0f));
-        EXPECT_TRUE(std::is_sorted(filled.rbegin(), filled.rend()));
-        EXPECT_EQ(std::accumulate(heard.begin(), heard.end(), 0.0f), std::clamp(validFrames, 1, 188));
-        EXPECT_EQ((input.at("encoder_embeddings")[{0, 5, 3}]), 7);
+        const Array ids = input.at("input_ids");
+        const std::vector<float> decoderMask = input.at("decoder_mask").toFloats(),
+                                 encoderMask = input.at("encoder_mask").toFloats();
+        const auto position = std::int64_t(std::accumulate(decoderMask.begin(), decoderMask.end(), 0.0f));
+        EXPECT_TRUE(std::is_sorted(decoderMask.rbegin(), decoderMask.rend())) << "only the first are set";
+        EXPECT_EQ(std::accumulate(encoderMask.begin(), encoderMask.end(), 0.0f), std::max(validFrames, 1))
+            << "the decoder needs at least one frame";
+        EXPECT_EQ((input.at("encoder_embeddings")[{0, 5, 3}]), markedValue) << "frame 5, value 3";
 
         const auto found = answers.find(windows.back().first);
-        const std::vector<int> answer = found == answers.end() ? std::vector<int>() : found->second;
-        const std::int64_t tokenCount = position - 10;
-        for (std::int64_t i = 0; i < tokenCount; ++i) EXPECT_EQ(ids[10 + i], answer[std::size_t(i)]);
+        std::vector<int> answer = found == answers.end() ? std::vector<int>() : found->second;
+        answer.push_back(endOfText);
+        const std::int64_t tokenCount = position - promptLength;
+        for (std::int64_t i = 0; i < tokenCount; ++i)
+            EXPECT_EQ(ids[promptLength + i], answer.at(std::size_t(i)));
         const Array states({1, capacity, 1024}, scripted::float16);
         states.fill(1);
-        states.set({0, position - 1, 9},
-                   tokenCount < std::ssize(answer) ? answer[std::size_t(tokenCount)] : 3);
+        states.set({0, position - 1, placeOfToken}, answer.at(std::size_t(tokenCount)));
         return states;
     }
 };
-
-std::vector<float> numbered(std::size_t count) {
-    std::vector<float> samples(count);
-    for (std::size_t i = 0; i < count; ++i) samples[i] = float(i) * loudness;
-    return samples;
-}
 
 constexpr auto failure = test::failure<ASRError>;
 
 } // namespace
 
 TEST(CanaryManagerTest, PromptDescribesTheTask) {
+    constexpr int germanToken = 78, ukrainianToken = 192, unpunctuated = 6;
     EXPECT_EQ(CanaryConfig::promptEnTranscribePnc, englishPrompt);
-    EXPECT_THAT(CanaryConfig::makePrompt(german, german, false),
-                ElementsAre(16053, 7, 4, 16, 78, 78, 6, 9, 11, 13));
-    EXPECT_THAT(CanaryConfig::makePrompt(english, ukrainian, true),
-                ElementsAre(16053, 7, 4, 16, 64, 192, 5, 9, 11, 13));
-    EXPECT_THAT(failure([] { CanaryConfig::makePrompt(german, french, true); }),
+    EXPECT_EQ(CanaryConfig::makePrompt(german, german, /*pnc=*/false),
+              prompt(germanToken, germanToken, unpunctuated));
+    EXPECT_EQ(CanaryConfig::makePrompt(english, ukrainian, /*pnc=*/true),
+              prompt(englishToken, ukrainianToken, punctuated));
+    EXPECT_THAT(failure([] { CanaryConfig::makePrompt(german, french, /*pnc=*/true); }),
                 testing::HasSubstr("; de→fr is"));
     EXPECT_EQ(canaryLanguage("el"), greek);
     EXPECT_EQ(canaryLanguage("uk"), ukrainian);
     EXPECT_EQ(canaryLanguage("DE"), std::nullopt);
-    EXPECT_THROW(CanaryConfig::vadSegmentation(-1), VadError);
 }
 
 TEST(CanaryManagerTest, TranscribesOneWindow) {
     ScriptedCanary canary;
-    canary.answers[0] = {20, 24, 21, 22, 99, 23};
-    EXPECT_EQ(CanaryManager(canary.models(), english, english).transcribe(numbered(240'000)), "Hello there.");
-    EXPECT_THAT(canary.windows, ElementsAre(Pair(0, 240'000)));
+    canary.answers[0] = {languageTag, space, hello, there, unknownToken, fullStop};
+    EXPECT_EQ(CanaryManager(canary.models(), english, english).transcribe(risingSound(wholeWindow)),
+              "Hello there.");
+    EXPECT_THAT(canary.windows, ElementsAre(Pair(0, wholeWindow)));
 
-    canary.validFrames = 0;
+    canary.validFrames = 0; // of an empty sound
     EXPECT_EQ(CanaryManager(canary.models(), english, german).transcribe(std::vector<float>()), "");
     EXPECT_EQ(canary.windows.back().second, 0);
+}
 
-    // A decoder that never ends, and one too small for the prompt.
-    canary.answers[0] = std::vector<int>(500, 23);
-    canary.capacity = 14;
-    EXPECT_EQ(CanaryManager(canary.models(), englishPrompt).transcribe(numbered(9)), "....");
-    canary.capacity = 10;
-    EXPECT_EQ(CanaryManager(canary.models(), englishPrompt).transcribe(numbered(9)), "");
+TEST(CanaryManagerTest, StopsWhenTheDecoderIsFull) {
+    ScriptedCanary canary;
+    const std::vector<float> shortSound = risingSound(9);
+    canary.answers[0] = std::vector<int>(500, fullStop); // more than any decoder takes
+    canary.capacity = promptLength + 4;
+    EXPECT_EQ(CanaryManager(canary.models(), englishPrompt).transcribe(shortSound), "....");
+    canary.capacity = promptLength;
+    EXPECT_EQ(CanaryManager(canary.models(), englishPrompt).transcribe(shortSound), "");
 }
 
 TEST(CanaryManagerTest, SkipsNaNScores) {
     ScriptedCanary canary;
-    canary.answers = {{0, {21, 22}}, {192'000, {-1}}};
-    const auto transcribe = [&](std::size_t count) {
-        std::vector<float> sound = numbered(count);
-        sound[0] = NAN;
+    canary.answers = {{0, {hello, there}}, {12 * oneSecond, {notANumber}}};
+    const auto transcribeTwoWindows = [&] {
+        std::vector<float> sound = risingSound(18 * oneSecond);
+        sound[0] = NAN; // is taken for 0
         return CanaryManager(canary.models(), englishPrompt).transcribe(sound);
     };
-    EXPECT_EQ(transcribe(300'000), "Hello there");
-    canary.answers[0] = {-1};
-    EXPECT_THAT(failure([&] { transcribe(300'000); }),
+    EXPECT_EQ(transcribeTwoWindows(), "Hello there");
+    canary.answers[0] = {notANumber};
+    EXPECT_THAT(failure([&] { transcribeTwoWindows(); }),
                 testing::EndsWith("Canary projection returned no numbers for 2 of 2 tokens"));
 }
 
 TEST(CanaryManagerTest, TranscribesLongSoundInOverlappingWindows) {
     ScriptedCanary canary;
-    canary.answers = {{0, {21, 22, 21, 22, 23}}, {192'000, {22, 21, 22, 23, 21}}, {384'000, {22}}};
-    EXPECT_EQ(CanaryManager(canary.models(), englishPrompt).transcribe(numbered(432'001)),
+    canary.answers = {{0, {hello, there, hello, there, fullStop}},
+                      {12 * oneSecond, {there, hello, there, fullStop, hello}}, // the first four overlap
+                      {24 * oneSecond, {there}}};
+    const std::vector<float> sound = risingSound(27 * oneSecond + 1); // one sample too long for two windows
+    EXPECT_EQ(CanaryManager(canary.models(), englishPrompt).transcribe(sound),
               "Hello there Hello there. Hello there");
-    EXPECT_THAT(canary.windows, ElementsAre(Pair(0, 240'000), Pair(192'000, 240'000), Pair(384'000, 48'001)));
+    EXPECT_THAT(canary.windows, ElementsAre(Pair(0, wholeWindow), Pair(12 * oneSecond, wholeWindow),
+                                            Pair(24 * oneSecond, 3 * oneSecond + 1)));
+}
 
+TEST(CanaryManagerTest, JoinsWindowsWhereTheyHaveTheSameTokens) {
+    constexpr std::size_t searchedTokens = 32; // at the end of `prefix` and at the beginning of `suffix`
+    constexpr int minMatch = 4;
     const struct {
         std::vector<int> prefix, suffix, expected;
     } cases[] = {
-        {{1, 2, 3, 4, 5, 9}, {7, 2, 3, 4, 5, 6}, {1, 2, 3, 4, 5, 9, 6}},
-        {{1, 2, 3, 4, 8, 5, 6, 7, 9}, {5, 6, 7, 9, 1, 2, 3, 4, 0}, {1, 2, 3, 4, 8, 5, 6, 7, 9, 0}},
-        {{1, 2, 3}, {1, 2, 3, 4}, {1, 2, 3, 1, 2, 3, 4}},
+        // Both have 1, 2, 3 and 4. Only what `suffix` has after them is added.
+        {{0, 1, 2, 3, 4, 8}, {9, 1, 2, 3, 4, 5}, {0, 1, 2, 3, 4, 8, 5}},
+        // Of two common runs with the same length, the first in `prefix` counts.
+        {{1, 2, 3, 4, 0, 5, 6, 7, 8}, {5, 6, 7, 8, 1, 2, 3, 4, 9}, {1, 2, 3, 4, 0, 5, 6, 7, 8, 9}},
+        {{1, 2, 3}, {1, 2, 3, 4}, {1, 2, 3, 1, 2, 3, 4}}, // too few common tokens
         {{}, {1}, {1}},
         {{1}, {}, {1}},
     };
     for (const auto& [prefix, suffix, expected] : cases)
-        EXPECT_EQ(CanaryManager::mergeTokenStreams(prefix, suffix, 32, 4), expected);
+        EXPECT_EQ(CanaryManager::mergeTokenStreams(prefix, suffix, searchedTokens, minMatch), expected);
 }
 
 TEST(CanaryManagerTest, GroupsSpeechBetweenPauses) {
     ScriptedCanary canary;
-    canary.answers = {{0, {21, 22}}, {224'000, {23}}};
+    canary.answers = {{0, {hello, there}}, {14 * oneSecond, {fullStop}}};
     const CanaryManager recognizer(canary.models(), english, polish);
-    const std::vector<VadSegment> speech{{0, 5}, {6, 12}, {14, 20}};
-    EXPECT_EQ(recognizer.transcribe(numbered(400'000), speech), "Hello there .");
-    EXPECT_THAT(canary.windows, ElementsAre(Pair(0, 192'000), Pair(224'000, 96'000)));
+    const std::vector<float> sound = risingSound(25 * oneSecond);
+    const std::vector<VadSegment> speech{{0, 5}, {6, 12}, {14, 20}}; // the first two fit into a window
+    EXPECT_EQ(recognizer.transcribe(sound, speech), "Hello there .");
+    EXPECT_THAT(canary.windows, ElementsAre(Pair(0, 12 * oneSecond), Pair(14 * oneSecond, 6 * oneSecond)));
 
     canary.windows.clear();
-    EXPECT_EQ(recognizer.transcribe(numbered(400'000), std::vector<VadSegment>{{1, 21}, {30, 40}}), "");
-    EXPECT_THAT(canary.windows, ElementsAre(Pair(16'000, 240'000), Pair(208'000, 128'000)));
-    EXPECT_EQ(recognizer.transcribe(numbered(9), std::vector<VadSegment>()), "");
-    EXPECT_THROW(recognizer.transcribe(numbered(9), std::vector<VadSegment>{{0, NAN}}), ASRError);
+    const std::vector<VadSegment> tooLongAndAfterTheEnd{{1, 21}, {30, 40}};
+    EXPECT_EQ(recognizer.transcribe(sound, tooLongAndAfterTheEnd), "");
+    EXPECT_THAT(canary.windows,
+                ElementsAre(Pair(1 * oneSecond, wholeWindow), Pair(13 * oneSecond, 8 * oneSecond)))
+        << "the first segment, in windows that overlap by 3 s";
+    EXPECT_EQ(recognizer.transcribe(sound, std::vector<VadSegment>()), "");
+    EXPECT_THROW(recognizer.transcribe(sound, std::vector<VadSegment>{{0, NAN}}), ASRError);
+    constexpr double minPause = -1;
+    EXPECT_THROW(CanaryConfig::vadSegmentation(minPause), VadError);
 }
 
 class CanaryModelsTest : public HubTest {};
@@ -203,9 +241,9 @@ TEST_F(CanaryModelsTest, EachPrecisionHasItsOwnFiles) {
     EXPECT_EQ(folder, root / "VantorAudio/Models/canary-1b-v2");
     EXPECT_TRUE(CanaryModels::modelsExist(folder, CanaryPrecision::int8));
     EXPECT_FALSE(CanaryModels::modelsExist(folder, CanaryPrecision::int4));
-    const std::size_t asked = server.hub.requests().size();
+    const std::size_t requestsBefore = server.hub.requests().size();
     EXPECT_EQ(CanaryModels::download(CanaryPrecision::int8), folder);
-    EXPECT_EQ(server.hub.requests().size(), asked);
+    EXPECT_EQ(server.hub.requests().size(), requestsBefore) << "nothing is missing";
 
     EXPECT_THROW(CanaryModels::load(folder, CanaryPrecision::int8),
                  platform::MLModelError); // not a network at all

@@ -10,6 +10,7 @@
 #include <gmock/gmock.h>
 
 using namespace vantor;
+using testing::ElementsAre;
 namespace files = platform::files;
 
 TEST(NemotronMultilingualStreamingConfig, ReadsPromptsAndFindsThemForAnySpelling) {
@@ -21,12 +22,13 @@ TEST(NemotronMultilingualStreamingConfig, ReadsPromptsAndFindsThemForAnySpelling
     EXPECT_EQ(read("{}"), NemotronMultilingualStreamingConfig());
     const auto config = read(R"({"chunk_mel_frames": 56, "vocab_size": 4097, "lang_tag_token_ids": [3, 3, 4],
                                  "prompt_dictionary": {"en": 7, "pt-BR": 9}})");
-    EXPECT_EQ(config.chunkMs, 560);
-    EXPECT_EQ(config.totalMelFrames, 65);
+    EXPECT_EQ(config.chunkMs, 56 * 10);
+    EXPECT_EQ(config.totalMelFrames, 9 + 56) << "with the end of the previous chunk";
     EXPECT_EQ(config.blankIdx, 4097);
     EXPECT_EQ(config.langTagTokenIds, (std::set{3, 4}));
-    const std::pair<const char*, int> ids[]{{"en_US", 7}, {"pt_br", 9}, {"EN", 7}, {"-", 101}, {"", 101}};
-    for (const auto& [language, id] : ids) EXPECT_EQ(config.promptId(language), id) << language;
+    constexpr int any = 101; // the default, for any language
+    for (const auto& [language, id] : {std::pair("en_US", 7), {"pt_br", 9}, {"EN", 7}, {"-", any}, {"", any}})
+        EXPECT_EQ(config.promptId(language), id) << language;
 }
 
 TEST(NemotronMelCache, IsPrependedToTheChunk) {
@@ -35,9 +37,11 @@ TEST(NemotronMelCache, IsPrependedToTheChunk) {
     config.totalMelFrames = 5;
     config.preEncodeCache = 2;
     using Array = platform::MLMultiArray;
-    const Array chunk = Array::ofFloats({1, 2, 4}, {10, 11, 12, 13, 20, 21, 22, 23});
-    EXPECT_EQ(NemotronMelCache::prepend(Array::ofFloats({1, 2, 1}, {1, 2}), chunk, config).toFloats(),
-              (std::vector<float>{1, 0, 10, 11, 12, 2, 0, 20, 21, 22}));
+    const Array chunk = Array::ofFloats({1, 2, 4}, {10, 11, 12, 13, 20, 21, 22, 23}); // four frames
+    const Array oneEarlierFrame = Array::ofFloats({1, 2, 1}, {1, 2});
+    EXPECT_EQ(NemotronMelCache::prepend(oneEarlierFrame, chunk, config).toFloats(),
+              (std::vector<float>{1, 0, 10, 11, 12, 2, 0, 20, 21, 22}))
+        << "the second earlier frame is missing, and only three more fit";
     EXPECT_EQ(NemotronMelCache::extract(chunk, config).toFloats(), (std::vector<float>{12, 13, 22, 23}));
 }
 
@@ -45,11 +49,13 @@ TEST(NemotronMultilingualTokenizer, ReadsTheLanguageFromTags) {
     const platform::TemporaryFolder folder;
     files::write(folder / "tokenizer.json",
                  R"({"5": "<en>", "6": "<de>", "10": "▁Hello", "11": "▁", "12": "▁world"})");
-    const NemotronMultilingualTokenizer tokenizer(folder / "tokenizer.json", {5, 6, 7});
+    constexpr int en = 5, de = 6, tagWithoutText = 7, hello = 10, space = 11, world = 12;
+    const NemotronMultilingualTokenizer tokenizer(folder / "tokenizer.json", {en, de, tagWithoutText});
     const auto decode = [&](std::vector<int> ids) { return tokenizer.decode(ids); };
-    EXPECT_EQ(decode({7, 6, 10, 11, 11, 5, 12}), (NemotronMultilingualDecoded{"Hello world", "de"}));
+    EXPECT_EQ(decode({tagWithoutText, de, hello, space, space, en, world}),
+              (NemotronMultilingualDecoded{"Hello world", "de"}));
     EXPECT_EQ(decode({}), NemotronMultilingualDecoded());
-    EXPECT_EQ(tokenizer.langTagTokenId("en"), 5);
+    EXPECT_EQ(tokenizer.langTagTokenId("en"), en);
     EXPECT_EQ(tokenizer.langTagTokenId("EN"), std::nullopt);
 }
 
@@ -58,39 +64,43 @@ TEST(NemotronVocabularyBias, FavoursTokensThatBeginOrContinueATerm) {
                              {6, "▁n"}, {7, "▁new"}, {8, "▁y"},   {9, "▁york"}, {10, "<ku>"}, {11, "▁"}};
     const std::vector terms{CustomVocabularyTerm("kubernetes"), CustomVocabularyTerm("New York", 10.f),
                             CustomVocabularyTerm("ab"), CustomVocabularyTerm("never", 0.f)};
-    auto bias = *NemotronVocabularyBias::make(terms, pieces, 4.5f);
+    constexpr float defaultBoost = 4.5f; // also for "New York", because 10 would be too much
+    auto bias = *NemotronVocabularyBias::make(terms, pieces, defaultBoost);
     const auto favoured = [&] {
-        std::vector<int> ids;
+        std::vector<std::string> favouredPieces;
         for (const auto& [id, boost] : bias.candidates()) {
-            ids.push_back(id);
-            EXPECT_EQ(boost, 4.5f);
+            favouredPieces.push_back(pieces.at(id));
+            EXPECT_EQ(boost, defaultBoost);
         }
-        return ids;
+        return favouredPieces;
     };
-    using Ids = std::vector<int>;
-    EXPECT_EQ(favoured(), (Ids{1, 2, 7}));
-    bias.observe(2);
-    EXPECT_EQ(favoured(), (Ids{1, 2, 3, 4, 7}));
-    bias.observe(10); // has no text
-    bias.observe(4);
-    EXPECT_EQ(favoured(), (Ids{1, 2, 5, 7}));
+    EXPECT_THAT(favoured(), ElementsAre("▁ku", "▁Kub", "▁new")) << "a single letter doesn't begin a term";
+    bias.observe(2); // "▁Kub"
+    EXPECT_THAT(favoured(), ElementsAre("▁ku", "▁Kub", "e", "er", "▁new"));
+    bias.observe(10); // "<ku>" isn't text
+    bias.observe(4);  // "er"
+    EXPECT_THAT(favoured(), ElementsAre("▁ku", "▁Kub", "netes", "▁new"));
     bias.resetMatchState();
-    bias.observe(7);
-    EXPECT_EQ(favoured(), (Ids{1, 2, 7, 8, 9}));
-    EXPECT_FALSE(NemotronVocabularyBias::make(std::span(terms).subspan(2), pieces, 4.5f));
-    EXPECT_TRUE(NemotronVocabularyBias::make(std::vector{CustomVocabularyTerm("東京")}, pieces, 4.5f));
+    bias.observe(7); // "▁new"
+    EXPECT_THAT(favoured(), ElementsAre("▁ku", "▁Kub", "▁new", "▁y", "▁york"));
+
+    const auto tooShortOrNotFavoured = std::span(terms).last(2);
+    EXPECT_FALSE(NemotronVocabularyBias::make(tooShortOrNotFavoured, pieces, defaultBoost));
+    const std::vector shortButChinese{CustomVocabularyTerm("東京")};
+    EXPECT_TRUE(NemotronVocabularyBias::make(shortButChinese, pieces, defaultBoost));
 }
 
 using MultilingualDownload = HubTest;
 
-TEST_F(MultilingualDownload, ReplacesATokenizerWithASecondBlank) {
+TEST_F(MultilingualDownload, ReplacesATokenizerThatHasTwoBlanks) {
     using Shared = SharedNemotronMultilingualModels;
+    // Ids may begin with zeros or a plus.
     const std::string good = R"({"013087": "<blank>", "0": "a"})",
                       bad = R"({"13087": "<blank>", "0": "a", "0": "a", "+1024": "<blank>"})";
-    const auto publish = [&](const std::string& table, char commit) {
+    const auto publish = [&](const std::string& tokenizer, char commit) {
         server.add(std::string(repoInfo(Repo::nemotronMultilingual).remotePath),
                    {{"latin/1120ms/metadata.json", "{}"},
-                    {"latin/1120ms/tokenizer.json", table},
+                    {"latin/1120ms/tokenizer.json", tokenizer},
                     {"latin/1120ms/encoder.mlpackage/Manifest.json", "{}"}},
                    std::string(40, commit));
     };
@@ -99,28 +109,28 @@ TEST_F(MultilingualDownload, ReplacesATokenizerWithASecondBlank) {
     const platform::Path folder = Shared::downloadVariant(variant);
     EXPECT_EQ(folder, root / "nemotron-multilingual/latin/1120ms");
     EXPECT_FALSE(files::exists(folder / "encoder.mlpackage"));
-    const platform::Path table = folder / "tokenizer.json", backup = folder / "tokenizer.json.corrupt";
-    EXPECT_EQ(files::read(table), bad);
+    const platform::Path tokenizer = folder / "tokenizer.json", backup = folder / "tokenizer.json.corrupt";
+    EXPECT_EQ(files::read(tokenizer), bad);
 
     publish(good, 'b');
     Shared::downloadVariant(variant);
-    EXPECT_EQ(files::read(table), good);
+    EXPECT_EQ(files::read(tokenizer), good);
     EXPECT_FALSE(files::exists(backup));
 
     publish(R"({"13087": "<blank>", "0": "b"})", 'c');
-    files::write(table, bad);
+    files::write(tokenizer, bad);
     Shared::downloadVariant(variant);
-    EXPECT_EQ(files::read(table), bad) << "the hub's is another release's";
+    EXPECT_EQ(files::read(tokenizer), bad) << "that of the hub has other words";
     publish(good, 'd');
-    files::move(table, backup); // left like this by an older version that was killed
+    files::move(tokenizer, backup); // left like this by an older version that was killed
     Shared::downloadVariant(variant);
-    EXPECT_EQ(files::read(table), good);
+    EXPECT_EQ(files::read(tokenizer), good);
 
-    files::write(table, bad);
+    files::write(tokenizer, bad);
     ModelHub::setOfflineMode(true);
     Shared::downloadVariant(variant);
     ModelHub::setOfflineMode(false);
-    EXPECT_EQ(files::read(table), bad) << "better than none";
+    EXPECT_EQ(files::read(tokenizer), bad) << "better than none";
     EXPECT_FALSE(files::exists(backup));
 }
 
@@ -131,9 +141,10 @@ TEST_F(MultilingualDownload, KeepsALanguageWhenAnotherHasANewerRelease) {
                {{"latin/1120ms/metadata.json", "{}"}, {"latin/1120ms/encoder.mlmodelc/model.mil", "old"}});
     const platform::Path german = Shared::downloadVariant({.languageCode = "de", .directory = root.path()});
     const auto before = test::contentsOf(german);
+    const std::string newCommit(40, 'b');
     server.add(repository,
                {{"latin/1120ms/metadata.json", "{}"}, {"multilingual/1120ms/metadata.json", "{}"}},
-               std::string(40, 'b'));
+               newCommit);
     EXPECT_TRUE(files::exists(Shared::downloadVariant({.languageCode = "zh", .directory = root.path()})));
     EXPECT_EQ(Shared::downloadVariant({.languageCode = "de", .directory = root.path()}), german);
     EXPECT_EQ(test::contentsOf(german), before);
@@ -145,11 +156,13 @@ TEST_F(MultilingualDownload, CompletesAnInterruptedDownload) {
         R"({"decoder_layers": 1, "cache_channel_shape": [2], "cache_time_shape": [2]})";
     std::map<std::string, std::string> published{{"latin/560ms/metadata.json", settings},
                                                  {"latin/560ms/tokenizer.json", "{}"}};
+    const ConstantNetwork::Port prompt{.name = "prompt_id", .shape = {1}, .isInteger = true},
+        token{.name = "token", .shape = {1, 1}, .isInteger = true};
     const ConstantNetwork encoder{
-        {{"mel", {1, 128, 121}}, {"prompt_id", {1}, true}, {"cache_channel", {2}}, {"cache_time", {2}}},
-        {{"encoded", {1, 1024, 14}}}},
-        decoderJoint{{{"token", {1, 1}, true}, {"h_in", {1, 1, 640}}, {"encoder", {1, 1024, 1}}},
-                     {{"logits", {1}}}};
+        .inputs = {{"mel", {1, 128, 121}}, prompt, {"cache_channel", {2}}, {"cache_time", {2}}},
+        .outputs = {{"encoded", {1, 1024, 14}}}},
+        decoderJoint{.inputs = {token, {"h_in", {1, 1, 640}}, {"encoder", {1, 1024, 1}}},
+                     .outputs = {{"logits", {1}}}};
     published.merge(encoder.contents("latin/560ms/encoder.mlmodelc"));
     published.merge(decoderJoint.contents("latin/560ms/decoder_joint.mlmodelc"));
     server.add(std::string(repoInfo(Repo::nemotronMultilingual).remotePath), published);
@@ -158,11 +171,13 @@ TEST_F(MultilingualDownload, CompletesAnInterruptedDownload) {
     files::createFolder(folder);
     files::write(folder / "metadata.json", settings);
     EXPECT_EQ(Shared::downloadVariant(variant), folder);
-    EXPECT_EQ(transfers(), 0u);
-    EXPECT_EQ(Shared::downloadAndPreloadShared(variant).networks.size(), 2u);
+    EXPECT_EQ(transfers(), 0u) << "it only looks for metadata.json, which is there";
+    EXPECT_EQ(Shared::downloadAndPreloadShared(variant).networks.size(), 2u)
+        << "this needs the networks, too";
 
     files::remove(folder / "encoder.mlmodelc");
     ModelHub::setOfflineMode(true);
-    EXPECT_THROW(Shared::downloadAndPreloadShared(variant), ASRError) << "the first failure counts";
+    // The error tells that the encoder is missing, not that it can't be downloaded.
+    EXPECT_THROW(Shared::downloadAndPreloadShared(variant), ASRError);
     ModelHub::setOfflineMode(false);
 }

@@ -19,22 +19,27 @@ namespace {
 
 constexpr auto failure = test::failure<QuorviError>;
 
-const scripted::Ports inputs{{"context_ids", {{1, 224}, scripted::int32}},
-                             {"option_ids", {{1, 32, 96}, scripted::int32}},
-                             {"option_mask", {{1, 32}, scripted::int32}}};
-const scripted::Ports outputs{{"logits", {{1, 32}}}, {"probabilities", {{1, 32}}}, {"more", {{1}}}};
+/// The network takes the first bytes of a text and of up to 32 options.
+constexpr int contextBytes = 224, optionBytes = 96, slots = 32;
+const scripted::Ports inputs{{"context_ids", {{1, contextBytes}, scripted::int32}},
+                             {"option_ids", {{1, slots, optionBytes}, scripted::int32}},
+                             {"option_mask", {{1, slots}, scripted::int32}}};
+const scripted::Ports outputs{{"logits", {{1, slots}}}, {"probabilities", {{1, slots}}}, {"unused", {{1}}}};
 
-/// Scores each option by its last letter.
-platform::MLModel lastLetters() {
+constexpr int idOf(unsigned char byte) { return byte + 1; } ///< 0 is padding
+
+/// Returns a network that scores each option by its last character, a digit. It leaves the probabilities 0,
+/// as they are calculated again from the scores ("logits").
+platform::MLModel lastDigitScorer() {
     return scripted::model(
         inputs,
         [](const scripted::Given& input) -> scripted::Answer {
-            const Array logits({1, 32}, scripted::float32), probabilities({1, 32}, scripted::float32);
-            for (int slot = 0; slot < 32; ++slot)
-                for (int i = 0; i < 96; ++i) {
+            const Array logits({1, slots}, scripted::float32), probabilities({1, slots}, scripted::float32);
+            for (int slot = 0; slot < slots; ++slot)
+                for (int i = 0; i < optionBytes; ++i) {
                     const double id = input.at("option_ids")[{0, slot, i}];
                     EXPECT_TRUE(id == 0 || input.at("option_mask")[slot] == 1);
-                    if (id > 0) logits.set(slot, id - 1 - '0');
+                    if (id > 0) logits.set(slot, id - idOf('0'));
                 }
             return {{"logits", logits}, {"probabilities", probabilities}};
         },
@@ -44,14 +49,15 @@ platform::MLModel lastLetters() {
 } // namespace
 
 TEST(QuorviManagerTest, PicksTheBestOption) {
-    const QuorviResult result = QuorviManager(lastLetters()).score("context", {"a2", "b2", "c1"});
+    const QuorviResult result = QuorviManager(lastDigitScorer()).score("context", {"a2", "b2", "c1"});
     EXPECT_EQ(result.selectedOption, "a2");
     EXPECT_THAT(result.logits, ElementsAre(2, 2, 1));
-    EXPECT_NEAR(result.probabilities[1], 0.4223, 1e-4);
-    EXPECT_NEAR(result.probabilities[2], 0.1554, 1e-4);
+    const double sum = std::exp(2) + std::exp(2) + std::exp(1);
+    EXPECT_NEAR(result.probabilities[1], std::exp(2) / sum, 1e-4);
+    EXPECT_NEAR(result.probabilities[2], std::exp(1) / sum, 1e-4);
 
-    const QuorviResult cut =
-        QuorviManager(lastLetters()).score(std::string(225, 'x'), {"1", std::string(96, '3') + "9", "2"});
+    const std::string longContext(contextBytes + 1, 'x'), longOption = std::string(optionBytes, '3') + "9";
+    const QuorviResult cut = QuorviManager(lastDigitScorer()).score(longContext, {"1", longOption, "2"});
     EXPECT_EQ(cut.selectedIndex, 1u);
     EXPECT_THAT(cut.logits, ElementsAre(1, 3, 2));
     EXPECT_TRUE(cut.contextWasTruncated);
@@ -59,46 +65,48 @@ TEST(QuorviManagerTest, PicksTheBestOption) {
 }
 
 TEST(QuorviManagerTest, EncodesBytesAndRejectsInvalidInput) {
-    const auto repeated = [](int count) {
-        std::string text;
-        for (int i = 0; i < count; ++i) text += "é";
-        return text;
-    };
+    std::string context;
+    while (context.size() < contextBytes) context += "é"; // two bytes: 0xC3 0xA9
     const std::vector<std::string> two{"A", "b"};
-    EXPECT_FALSE(QuorviInput(repeated(112), two).contextWasTruncated);
-    const QuorviInput cut(repeated(113), two);
+    EXPECT_FALSE(QuorviInput(context, two).contextWasTruncated);
+    const QuorviInput cut(context + "é", two);
     EXPECT_TRUE(cut.contextWasTruncated);
-    EXPECT_EQ(cut.contextIds[223], 0xA9 + 1);
-    EXPECT_EQ(cut.optionIds[0], 66);
+    EXPECT_EQ(cut.contextIds[contextBytes - 1], idOf(0xA9));
+    EXPECT_EQ(cut.optionIds[0], idOf('A'));
     EXPECT_EQ(cut.optionIds[1], 0);
 
     using Options = std::vector<std::string>;
     EXPECT_EQ(failure([] { QuorviInput("", Options{"a"}); }), "QUORVI requires a nonempty context.");
-    EXPECT_EQ(failure([] { QuorviInput("x", Options(33, "a")); }),
+    EXPECT_EQ(failure([] { QuorviInput("x", Options(slots + 1, "a")); }),
               "QUORVI requires 2–32 options; received 33.");
     EXPECT_EQ(failure([] { QuorviInput("x", Options{"a", ""}); }), "QUORVI option 1 is empty.");
 
-    const auto check = [](std::size_t slot, float logit, float probability) {
-        std::vector<float> logits(32), probabilities(32);
-        logits[slot] = logit;
-        probabilities[slot] = probability;
-        return failure([&] { QuorviOutput(logits, probabilities, 3); });
+    struct Scores {
+        std::size_t slot;
+        float logit = 0, probability = 0;
     };
-    EXPECT_EQ(check(2, 1, 1), "");
-    EXPECT_THAT(check(5, 0, 0.001f), HasSubstr("Padded options received probability mass"));
-    EXPECT_THAT(check(31, NAN, 0), HasSubstr("nonfinite"));
-    EXPECT_THAT(check(0, 0, 1.5f), HasSubstr("between zero and one"));
+    const auto failureFor = [](const Scores& scores) {
+        std::vector<float> logits(slots), probabilities(slots);
+        logits[scores.slot] = scores.logit;
+        probabilities[scores.slot] = scores.probability;
+        return failure([&] { QuorviOutput(logits, probabilities, /*optionCount=*/3); });
+    };
+    EXPECT_EQ(failureFor({.slot = 2, .logit = 1, .probability = 1}), "");
+    EXPECT_THAT(failureFor({.slot = 5, .probability = 0.001f}),
+                HasSubstr("Padded options received probability mass"));
+    EXPECT_THAT(failureFor({.slot = 31, .logit = NAN}), HasSubstr("nonfinite"));
+    EXPECT_THAT(failureFor({.slot = 0, .probability = 1.5f}), HasSubstr("between zero and one"));
 }
 
 TEST(QuorviManagerTest, RejectsOtherNetworks) {
     const auto refusal = [](const scripted::Ports& in, const scripted::Ports& out) {
         return failure([&] { QuorviManager(scripted::model(in, {}, out)); });
     };
-    scripted::Ports more = inputs, flat = outputs;
-    more["x"] = {{1}};
-    flat["logits"] = {{32}};
-    EXPECT_THAT(refusal(more, outputs), HasSubstr("Unexpected input names"));
-    EXPECT_THAT(refusal(inputs, flat), HasSubstr("Unexpected shape or type for logits"));
+    scripted::Ports moreInputs = inputs, flatOutputs = outputs;
+    moreInputs["x"] = {{1}};
+    flatOutputs["logits"] = {{slots}};
+    EXPECT_THAT(refusal(moreInputs, outputs), HasSubstr("Unexpected input names"));
+    EXPECT_THAT(refusal(inputs, flatOutputs), HasSubstr("Unexpected shape or type for logits"));
     EXPECT_THAT(failure([] { QuorviManager::loadLocal("model.zip"); }), HasSubstr("Expected a .mlpackage"));
 
     // A package whose files are links is read like any other: the error about its inputs proves it.
@@ -121,13 +129,13 @@ TEST(QuorviPackageTest, CopiesTheTargetsOfLinks) {
     files::createFolder(data);
     files::createFolder(blobs);
     files::write(data / "model", "1");
-    EXPECT_EQ(QuorviPackage::prepare(package).url, std::filesystem::canonical(package));
+    EXPECT_EQ(QuorviPackage::prepare(package).url, std::filesystem::canonical(package)) << "not copied";
 
     files::write(blobs / "weights", "2");
     std::filesystem::create_symlink("../../blobs/weights", data / "linked");
     std::filesystem::create_symlink(blobs, package / "first");
     std::filesystem::create_symlink(blobs, package / "second");
-    QuorviPackage copy = QuorviPackage::prepare(package / "");
+    QuorviPackage copy = QuorviPackage::prepare(package / ""); // a slash at the end does no harm
     EXPECT_EQ(copy.url.filename(), "a.mlpackage");
     EXPECT_THAT(test::contentsOf(copy.url),
                 ElementsAre(std::pair("Data/linked", "2"), std::pair("Data/model", "1"),

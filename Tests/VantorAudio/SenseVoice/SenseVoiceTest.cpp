@@ -17,16 +17,22 @@ using testing::SizeIs;
 
 namespace {
 
-const TokenPieces vocabulary{{7, "▁a"},       {9, "b"},          {10, "<|en|>"},
-                             {12, "<||>"},    {13, "<|itn|>"},   {14, "<|withitn|>"},
-                             {20, "<|zh|>"},  {30, "<|HAPPY|>"}, {31, "<|SAD|>"},
-                             {32, "<|BGM|>"}, {33, "<|Speech|>"}};
+constexpr int blank = 0, a = 7, b = 9;
+constexpr int en = 10, noName = 12, withItn = 14, zh = 20, happy = 30, sad = 31, bgm = 32, speech = 33;
+const TokenPieces vocabulary{
+    {a, "▁a"},        {b, "b"},         {en, "<|en|>"},         {zh, "<|zh|>"},  {happy, "<|HAPPY|>"},
+    {sad, "<|SAD|>"}, {bgm, "<|BGM|>"}, {speech, "<|Speech|>"}, {13, "<|itn|>"}, {withItn, "<|withitn|>"},
+    {noName, "<||>"}};
 
-/// Simulates SenseVoice by the best token of each frame: four for the tags, then one per 960 samples.
+constexpr std::size_t frameLength = 960; ///< in samples
+constexpr float level = 0.5f;            ///< of each sample of `sound`
+std::vector<float> sound(std::size_t frames) { return std::vector<float>(frames * frameLength, level); }
+
+/// Simulates SenseVoice's networks, for `sound`.
 struct ScriptedSenseVoice {
-    std::vector<int> best;
-    std::vector<std::int64_t> accepted = {300, 100, 300};
-    std::vector<std::int64_t> given = {}; ///< number of frames, with and without padding
+    std::vector<int> tokens; ///< the best token of each frame: four for the tags, then those of the text
+    std::vector<std::int64_t> acceptedFrames = {300}; ///< the input lengths that the encoder accepts
+    std::int64_t givenFrames = 0, paddedFrames = 0;   ///< the encoder's last input, without and with padding
     bool isBroken = false;
 
     SenseVoiceManager manager() {
@@ -37,25 +43,28 @@ struct ScriptedSenseVoice {
                                     {"textnorm", {{1}, int32}}};
         const platform::MLModel encoder =
             scripted::model(ports, [this](const scripted::Given& input) -> scripted::Answer {
-                const Array speech = input.at("speech");
-                given = {speech.shape()[1], std::int64_t(input.at("speech_lengths")[0])};
-                EXPECT_EQ((speech[{0, given[1] - 1, 559}]), 16'384);
-                EXPECT_TRUE((given[0] == given[1] || speech[{0, given[1], 0}] == 0));
-                EXPECT_EQ(input.at("language")[0], 0);
-                EXPECT_EQ(input.at("textnorm")[0], 15);
-                const Array scores = scripted::scores(best, 40);
+                const Array features = input.at("speech");
+                givenFrames = std::int64_t(input.at("speech_lengths")[0]);
+                paddedFrames = features.shape()[1];
+                EXPECT_EQ((features[{0, givenFrames - 1, 559}]), level * 32'768) << "as 16-bit numbers";
+                EXPECT_TRUE((paddedFrames == givenFrames || features[{0, givenFrames, 0}] == 0));
+                constexpr int defaultLanguage = 0, defaultTextForm = 15;
+                EXPECT_EQ(input.at("language")[0], defaultLanguage);
+                EXPECT_EQ(input.at("textnorm")[0], defaultTextForm);
+                const Array scores = scripted::scores(tokens, 40);
                 if (isBroken) scores.fill(NAN);
                 return {{"ctc_logits", scores}};
             });
         platform::MLModelDescription description = scripted::description(ports);
-        for (const std::int64_t frames : accepted)
+        for (const std::int64_t frames : acceptedFrames)
             description.inputDescriptionsByName["speech"].multiArrayConstraint->enumeratedShapes.push_back(
                 {1, frames, 560});
         return SenseVoiceManager(
             {scripted::model({{"waveform", {{1, -1}}}},
                              [](const scripted::Given& input) -> scripted::Answer {
                                  const Array sound = input.at("waveform");
-                                 const Array features({1, sound.count() / 960, 560}, scripted::float32);
+                                 const Array features({1, sound.count() / std::int64_t(frameLength), 560},
+                                                      scripted::float32);
                                  features.fill(sound[0]);
                                  return {{"features", features}};
                              }),
@@ -65,74 +74,77 @@ struct ScriptedSenseVoice {
     }
 };
 
-std::vector<float> sound(std::size_t frames) { return std::vector<float>(frames * 960, 0.5f); }
-
 } // namespace
 
 TEST(SenseVoiceTest, ReturnsTextAndTags) {
     ScriptedSenseVoice voice;
+    constexpr std::size_t textFrames = 6; // after the four frames of the tags
     const struct {
-        std::vector<int> best;
+        std::vector<int> tokens;
         std::string text;
         std::vector<std::string> tags;
         std::optional<std::string> language;
     } cases[] = {
-        {{10, 30, 33, 14, 7, 7, 0, 7, 9, 9, 9}, "a ab", {"en", "HAPPY", "Speech", "withitn"}, "en"},
-        {{30, 10, 33, 12}, "", {"HAPPY", "en", "Speech", ""}, "en"},
-        {{30, 0, 0, 0, 9}, "b", {"HAPPY"}, "HAPPY"},
-        {{0, 0, 0, 0, 7, 0, 0, 0, 0, 0, 9},
-         "a",
-         {},
-         std::nullopt}, // the last frame is silence past the end of the sound
+        // An eleventh token is past the end of the sound, and ignored.
+        {{en, happy, speech, withItn, a, a, blank, a, b, b, b},
+         "a ab",
+         {"en", "HAPPY", "Speech", "withitn"},
+         "en"},
+        {{happy, en, speech, noName}, "", {"HAPPY", "en", "Speech", ""}, "en"},
+        {{happy, blank, blank, blank, b}, "b", {"HAPPY"}, "HAPPY"}, // the first tag, as none is a language
+        {{blank, blank, blank, blank, a, blank, blank, blank, blank, blank, b}, "a", {}, std::nullopt},
     };
-    for (const auto& [best, text, tags, language] : cases) {
-        voice.best = best;
-        const SenseVoiceTranscription result = voice.manager().transcribeDetailed(sound(6));
+    for (const auto& [tokens, text, tags, language] : cases) {
+        voice.tokens = tokens;
+        const SenseVoiceTranscription result = voice.manager().transcribeDetailed(sound(textFrames));
         EXPECT_EQ(result.text, text);
         EXPECT_EQ(result.tags, tags);
         EXPECT_EQ(result.language, language);
-        ASSERT_THAT(result.scores.emotion, SizeIs(2));
+        ASSERT_THAT(result.scores.emotion, SizeIs(2)) << "happy and sad";
     }
-    voice.best = {10, 31, 32, 0};
-    const SenseVoiceTranscription moody = voice.manager().transcribeDetailed(sound(6));
+    voice.tokens = {en, sad, bgm, blank};
+    const SenseVoiceTranscription moody = voice.manager().transcribeDetailed(sound(textFrames));
     EXPECT_EQ(moody.emotion()->tag, "SAD");
     EXPECT_EQ(moody.event()->tag, "BGM");
-    EXPECT_NEAR(moody.event()->probability, 1 / (1 + std::exp(-1.0)), 1e-6);
-    voice.best = {10, 31};
-    EXPECT_EQ(voice.manager().transcribeDetailed(sound(6)).emotion(), std::nullopt);
+    const double scoreOfBgm = 1, scoreOfSpeech = 0;
+    EXPECT_NEAR(moody.event()->probability, 1 / (1 + std::exp(scoreOfSpeech - scoreOfBgm)), 1e-6);
+    voice.tokens = {en, sad}; // frames are missing
+    EXPECT_EQ(voice.manager().transcribeDetailed(sound(textFrames)).emotion(), std::nullopt);
     EXPECT_EQ(voice.manager().transcribe(std::vector<float>()), "");
     voice.isBroken = true;
-    EXPECT_THROW(voice.manager().transcribe(sound(6)), ASRError);
+    EXPECT_THROW(voice.manager().transcribe(sound(textFrames)), ASRError);
 }
 
 TEST(SenseVoiceTest, PadsToAcceptedLengths) {
-    ScriptedSenseVoice voice{.best = {0}};
+    ScriptedSenseVoice voice{.tokens = {blank}};
     const struct {
-        std::vector<std::int64_t> accepted;
-        std::size_t frames;
-        std::vector<std::int64_t> given;
-    } cases[] = {
-        {{300, 100, 300}, 250, {300, 250}}, {{300, 100}, 400, {300, 300}}, {{300, 100}, 100, {100, 100}}};
-    for (const auto& [accepted, frames, given] : cases) {
-        voice.accepted = accepted;
-        voice.manager().transcribe(sound(frames));
-        EXPECT_EQ(voice.given, given);
+        std::vector<std::int64_t> acceptedFrames;
+        std::size_t soundFrames;
+        std::int64_t givenFrames, paddedFrames;
+    } cases[] = {{{300, 100, 300}, 250, 250, 300}, // the encoder may list them in any order, and twice
+                 {{300, 100}, 400, 300, 300},
+                 {{300, 100}, 100, 100, 100}};
+    for (const auto& [acceptedFrames, soundFrames, givenFrames, paddedFrames] : cases) {
+        voice.acceptedFrames = acceptedFrames;
+        voice.manager().transcribe(sound(soundFrames));
+        EXPECT_EQ(voice.givenFrames, givenFrames);
+        EXPECT_EQ(voice.paddedFrames, paddedFrames);
     }
-    platform::MLModelDescription anySize = scripted::description({{"speech", {{1, 77, 560}}}});
-    EXPECT_THAT(SenseVoiceManager::acceptedFrameCounts({anySize, {}}), ElementsAre(77));
-    anySize.inputDescriptionsByName["speech"].multiArrayConstraint->sizeRanges = {
+    platform::MLModelDescription encoder = scripted::description({{"speech", {{1, 77, 560}}}});
+    EXPECT_THAT(SenseVoiceManager::acceptedFrameCounts({encoder, {}}), ElementsAre(77));
+    encoder.inputDescriptionsByName["speech"].multiArrayConstraint->sizeRanges = {
         {1, 1}, {1, 2000}, {560, 560}};
-    EXPECT_THAT(SenseVoiceManager::acceptedFrameCounts({anySize, {}}),
-                ElementsAre(128, 256, 512, 1024, 1800));
+    EXPECT_THAT(SenseVoiceManager::acceptedFrameCounts({encoder, {}}), ElementsAre(128, 256, 512, 1024, 1800))
+        << "the default lengths, as any length would do";
 }
 
 TEST(SenseVoiceTest, ScoresTagsWithinTheirCategory) {
     const Candidates candidates(vocabulary);
-    EXPECT_THAT(candidates.language, ElementsAre(Candidate{10, "en"}, Candidate{20, "zh"}));
-    EXPECT_THAT(candidates.emotion, ElementsAre(Candidate{30, "HAPPY"}, Candidate{31, "SAD"}));
-    EXPECT_THAT(candidates.event, ElementsAre(Candidate{33, "Speech"}, Candidate{32, "BGM"}));
+    EXPECT_THAT(candidates.language, ElementsAre(Candidate{en, "en"}, Candidate{zh, "zh"}));
+    EXPECT_THAT(candidates.emotion, ElementsAre(Candidate{happy, "HAPPY"}, Candidate{sad, "SAD"}));
+    EXPECT_THAT(candidates.event, ElementsAre(Candidate{speech, "Speech"}, Candidate{bgm, "BGM"}));
 
-    const std::vector<Candidate> three{{2, "x"}, {0, "y"}, {1, "z"}};
+    const std::vector<Candidate> three{{2, "x"}, {0, "y"}, {1, "z"}}; // `scores` begin with that of "y"
     const float infinite = std::numeric_limits<float>::infinity();
     const auto score = [&](const std::vector<float>& scores) {
         return SenseVoiceTagScoring::score(scores, three);

@@ -28,11 +28,14 @@ CustomVocabularyContext load(const std::string& content) {
 } // namespace
 
 TEST(CustomVocabulary, LoadsTextFiles) {
-    const auto vocabulary = load("\xEF\xBB\xBF# names\r\n  # more\n\n Łódź \n"
-                                 "Lavena: la vena , ,  lavenna 2\n: nothing\nend:");
-    EXPECT_EQ(vocabulary,
-              (CustomVocabularyContext{
-                  {Term("Łódź", 10.f), Term("Lavena", 10.f, {"la vena", "lavenna 2"}), Term("end", 10.f)}}));
+    const auto vocabulary = load("\xEF\xBB\xBF# names\r\n  # more\n\n" // a byte order mark and comments
+                                 " Łódź \n"
+                                 "Lavena: la vena , ,  lavenna 2\n" // a term with two aliases
+                                 ": nothing\nend:");
+    constexpr float weight = 10; // the same for all, as these files have no weights
+    EXPECT_EQ(vocabulary, (CustomVocabularyContext{{Term("Łódź", weight),
+                                                    Term("Lavena", weight, {"la vena", "lavenna 2"}),
+                                                    Term("end", weight)}}));
     EXPECT_EQ(load(" \n\n"), CustomVocabularyContext());
     EXPECT_THROW(load("caf\xE9"), platform::FileError);
 }
@@ -44,10 +47,12 @@ TEST(CustomVocabulary, LoadsJsonFiles) {
         {"text": "Zoë", "weight": 2.5, "minSimilarity": 1.7, "aliases": ["zoey", "\t"], "tokenIds": [1, 2]},
         {"text": "tab\tbed", "minSimilarity": -0.2, "ctcTokenIds": [-1]},
         {"text": "R2-D2"}, {"text": "\n"}], "minTermLength": 2, "other": 1})");
-    EXPECT_EQ(vocabulary, (CustomVocabularyContext{
-                              .terms = {Term("Zoë", 2.5f, {"zoey"}, std::vector{1, 2}, {}, 1.f),
-                                        Term("tabbed", {}, {}, {}, std::vector{-1}, 0.f), Term("R2-D2")},
-                              .minTermLength = 2}));
+    EXPECT_EQ(
+        vocabulary,
+        (CustomVocabularyContext{
+            .terms = {Term("Zoë", 2.5f, {"zoey"}, std::vector{1, 2}, {}, /*minSimilarity=*/1.f),
+                      Term("tabbed", {}, {}, {}, std::vector{-1}, /*minSimilarity=*/0.f), Term("R2-D2")},
+            .minTermLength = 2}));
     for (const char* line :
          {"Term 'Zoë': contains diacritics - consider adding ASCII alias\n",
           "Term 'tab\tbed': contains control characters\n",
@@ -63,28 +68,42 @@ TEST(CustomVocabulary, LoadsJsonFiles) {
 
 TEST(CustomVocabulary, ReadsSettingsFromTheEnvironment) {
     using namespace ContextBiasingConstants;
-    for (const auto& [value, pivot, exponent, rescue] :
-         std::vector<std::tuple<std::string, int, float, bool>>{{"+4", 4, 4, true},
-                                                                {" 4", 1, 2, true},
-                                                                {"4.0", 1, 4, true},
-                                                                {"1.5e", 1, 2, true},
-                                                                {"0", 0, 0, false},
-                                                                {"OFF", 1, 2, false},
-                                                                {"", 1, 2, true}}) {
+    // "Cbw" is the context biasing weight, a bonus for terms. It may "taper": short terms then get less.
+    constexpr int defaultPivot = 1;
+    constexpr float defaultExponent = 2;
+    const struct {
+        const char* value;
+        int pivot;
+        float exponent;
+        bool rescue;
+    } cases[] = {{"+4", 4, 4, true},
+                 {" 4", defaultPivot, defaultExponent, true},
+                 {"4.0", defaultPivot, 4, true}, // the pivot must be an integer
+                 {"1.5e", defaultPivot, defaultExponent, true},
+                 {"0", 0, 0, false},
+                 {"OFF", defaultPivot, defaultExponent, false},
+                 {"", defaultPivot, defaultExponent, true}};
+    for (const auto& [value, pivot, exponent, rescue] : cases) {
         const test::ScopedEnvironment a("VANTOR_CBW_TAPER_PIVOT", value), b("VANTOR_CBW_TAPER_EXP", value),
             c("VANTOR_SPOTTER_RESCUE", value);
         EXPECT_EQ(defaultShortTermCbwTaperPivot(), pivot) << value;
         EXPECT_EQ(defaultShortTermCbwTaperExponent(), exponent) << value;
         EXPECT_EQ(defaultSpotterRescueEnabled(), rescue) << value;
     }
+}
+
+TEST(CustomVocabulary, TheBiasDependsOnTheNumberOfTokens) {
+    using namespace ContextBiasingConstants;
     for (const auto& [size, similarity] : {std::pair(10, 0.5f), {11, 0.55f}, {100, 0.55f}, {101, 0.6f}})
         EXPECT_EQ(rescorerConfig(std::size_t(size)), (VocabSizeConfig{similarity, 4.5f}));
     const VocabularyRescorer::Config config{.shortTermCbwTaperPivot = 1},
         tapered{.shortTermCbwTaperPivot = 4};
-    for (const auto& [tokens, cbw] : {std::pair(1, 4.5f), {3, 4.5f}, {6, 5.85f}, {12, 7.2f}})
-        EXPECT_FLOAT_EQ(config.adaptiveCbw(4.5f, tokens), cbw);
-    EXPECT_FLOAT_EQ(tapered.adaptiveCbw(4, 2), 1);
-    EXPECT_FLOAT_EQ(tapered.adaptiveCbw(4, 0), 0.25f);
+    // Terms with up to three tokens get the normal bias. Each doubling of the tokens adds 30 % of it.
+    for (const auto& [tokens, factor] : {std::pair(1, 1.f), {3, 1.f}, {6, 1.3f}, {12, 1.6f}})
+        EXPECT_FLOAT_EQ(config.adaptiveCbw(4.5f, tokens), 4.5f * factor);
+    // Below the pivot of four tokens, the bias shrinks with the square of their number.
+    EXPECT_FLOAT_EQ(tapered.adaptiveCbw(4, 2), 4 * (2 / 4.f) * (2 / 4.f));
+    EXPECT_FLOAT_EQ(tapered.adaptiveCbw(4, 0), 4 * (1 / 4.f) * (1 / 4.f));
 }
 
 TEST(BKTree, FindsAllNearbyTerms) {
@@ -121,19 +140,21 @@ TEST(CtcTokenizer, JoinsPiecesByRank) {
     EXPECT_THAT(tokenizer.encode("Ab AB"), ElementsAre(6, 6));
     EXPECT_THAT(tokenizer.encodeWithoutBoundary("Ab AB"), ElementsAre(3, 6));
     EXPECT_THAT(tokenizer.encode("aab"), ElementsAre(5, 3));
-    EXPECT_THAT(tokenizer.encodeWithoutBoundary("a  ﬁ?\t"), ElementsAre(1, 4, 4, 7, 9, 9));
-    EXPECT_EQ(tokenizer.encodeVariants("a").size(), 2u);
-    using Aliases = std::vector<std::string>;
+    constexpr int unknown = 9;
+    EXPECT_THAT(tokenizer.encodeWithoutBoundary("a  ﬁ?\t"), ElementsAre(1, 4, 4, 7, unknown, unknown))
+        << "the ligature is split into two letters, which form a piece";
+    EXPECT_EQ(tokenizer.encodeVariants("a").size(), 2u) << "as a word, and as the end of one";
+    using Aliases = std::vector<std::string>; // they help if the tokenizer lacks letters of the term
     for (const auto& [term, aliases, spoken] : {std::tuple("Ab ab", Aliases{"b"}, "Ab ab"),
                                                 {"Äb", Aliases{"é", "bab", "ab"}, "bab"},
                                                 {"Äb", Aliases{"é"}, "Äb"}})
-        EXPECT_EQ(tokenizer.spokenForm(CustomVocabularyTerm(term, {}, aliases)), spoken);
+        EXPECT_EQ(tokenizer.encodableSpelling(CustomVocabularyTerm(term, {}, aliases)), spoken);
     EXPECT_THAT(tokenizer.encodeVariants(""), ElementsAre(testing::IsEmpty()));
 
     for (const auto& [json, message] :
          {std::pair("[]", "Invalid JSON: Root is not a dictionary"),
           {R"({"model": {"type": "bpe"}})", "Unsupported tokenizer type: bpe. Only 'BPE' is supported."},
-          {R"({"model": {"type": "BPE", "vocab": {}, "merges": [["a", "b"]]}})",
+          {R"({"model": {"type": "BPE", "vocab": {}, "merges": [["a", "b"]]}})", // should be "a b"
            "Missing required field: model.merges"}})
         try {
             load(json);

@@ -24,8 +24,10 @@ namespace files = platform::files;
 namespace {
 
 constexpr auto folderName = "parakeet-ctc-110m-coreml";
+constexpr int blankId = 1024; ///< follows the ids of the vocabulary
 const Path resources = trainedSpeech::folder();
 
+/// Transcribes the sound without the user's terms.
 ASRResult hear(const std::vector<float>& samples) {
     static const AsrManager recognizer({}, trainedSpeech::models());
     TdtDecoderState state(recognizer.decoderLayerCount());
@@ -43,6 +45,7 @@ CustomVocabularyContext vocabularyOf(const std::vector<std::string>& terms) {
     return vocabulary;
 }
 
+/// Transcribes a recording, and corrects the text with the terms.
 std::string boosted(const std::string& name, const std::vector<std::string>& terms) {
     const std::vector<float> samples = recording(name);
     const ASRResult heard = hear(samples);
@@ -77,7 +80,7 @@ TEST_F(VocabularyBoostingTest, DownloadsModelsAndBoostsAText) {
     EXPECT_THAT(boosted->detectedTerms, ElementsAre("Tuesday"));
     ASSERT_EQ(boosted->replacements.size(), 1u);
     EXPECT_EQ(boosted->replacements[0].originalWord, "Thuesday.");
-    EXPECT_EQ(boosted->replacements[0].replacementWord, "Tuesday");
+    EXPECT_EQ(boosted->replacements[0].replacementWord, "Tuesday") << "the text keeps the full stop";
 }
 
 TEST_F(VocabularyBoostingTest, CorrectsOnlyMisheardWords) {
@@ -90,7 +93,9 @@ TEST_F(VocabularyBoostingTest, CorrectsOnlyMisheardWords) {
          "meetings", "Maria Nowak", "eleventh"}};
     const Json expected = Json::parse(files::read(resources / "speech/expected.json"));
     for (const auto& [name, speech] : *expected.object()) {
-        if (name.ends_with(".flac") || name.find("boost") != name.npos) continue;
+        const bool isMisheard = name.find("boost") != name.npos;
+        const bool isLong = name.ends_with(".flac"); // only long recordings are compressed
+        if (isLong || isMisheard) continue;
         for (const auto& terms : vocabularies)
             EXPECT_EQ(boosted(name, terms), *speech.find("spoken")->string()) << name;
     }
@@ -104,8 +109,9 @@ TEST_F(VocabularyBoostingTest, InsertsNoTermsBecauseOfNoise) {
         for (unsigned seed = 0; seed < 3; ++seed) {
             std::vector<float> samples = recording(name);
             const float energy = std::inner_product(samples.begin(), samples.end(), samples.begin(), 0.f);
+            const float loudness = std::sqrt(energy / float(samples.size()));
             std::mt19937 random(seed);
-            std::normal_distribution<float> noise(0, std::sqrt(energy / float(samples.size())));
+            std::normal_distribution<float> noise(0, loudness); // as loud as the speech
             for (float& sample : samples) sample += noise(random);
             const ASRResult heard = hear(samples);
             const auto result = session.rescore(heard.text, *heard.tokenTimings, samples);
@@ -115,36 +121,37 @@ TEST_F(VocabularyBoostingTest, InsertsNoTermsBecauseOfNoise) {
 
 TEST_F(VocabularyBoostingTest, IgnoresPunctuationInComparisons) {
     const std::vector<float> samples = recording("en-meeting.wav");
-    const VocabularyBoostingSession session(vocabularyOf({"meetings"}), ctcModels());
-    for (const char* sign : {"", ",", "”", "…", ";"}) {
-        std::vector<TokenTiming> tokens = *hear(samples).tokenTimings;
-        tokens.at(1).token += sign;
-        EXPECT_EQ(session.rescore("", tokens, samples), std::nullopt) << sign;
-        // The same between the words of a phrase.
-        const VocabularyBoostingSession phrases(vocabularyOf({"the meetings"}), ctcModels());
-        EXPECT_EQ(phrases.rescore("", tokens, samples), std::nullopt) << sign;
-    }
+    // "The meeting" is said, so no term may replace it. But if the sign counted, "meeting," would fit the
+    // sound worse than "meetings".
+    for (const char* term : {"meetings", "the meetings"})
+        for (const char* sign : {"", ",", "”", "…", ";"}) {
+            std::vector<TokenTiming> tokens = *hear(samples).tokenTimings;
+            tokens.at(1).token += sign; // "meeting"
+            const VocabularyBoostingSession session(vocabularyOf({term}), ctcModels());
+            EXPECT_EQ(session.rescore("", tokens, samples), std::nullopt) << term << sign;
+        }
 }
 
 TEST_F(VocabularyBoostingTest, ReplacesDissimilarWordsIfTheTermIsHeard) {
     const std::vector<float> samples = recording("en-boost.wav");
     std::vector<TokenTiming> tokens = *hear(samples).tokenTimings;
-    tokens.at(5).token = "▁pi";
+    tokens.at(5).token = "▁pi"; // instead of "Thuesday"
     tokens.at(6).token = "zza";
     const auto rescore = [&](const VocabularyRescorer::Config& config) {
         return VocabularyBoostingSession(vocabularyOf({"Tuesday", "Maria"}), ctcModels(), config, {})
             .rescore("as it was", tokens, samples);
     };
     EXPECT_EQ(rescore(VocabularyRescorer::Config::standard())->text, "Anna will help us on Tuesday.");
-    // Live recognisers require some similarity, but still report the term.
-    const auto live = rescore(VocabularyBoostingSession::itnDefaultConfig());
-    EXPECT_EQ(live, (RescoreOutput{"as it was", {}, false, {"Tuesday"}}));
+    // These settings require some similarity, but the term is still reported.
+    EXPECT_EQ(rescore(VocabularyBoostingSession::itnDefaultConfig()),
+              (RescoreOutput{.text = "as it was", .wasModified = false, .detectedTerms = {"Tuesday"}}));
 }
 
 TEST_F(VocabularyBoostingTest, ReplacesOnlyOneWordPerDetectedTerm) {
     const std::vector<float> samples = recording("en-number.wav");
     std::vector<TokenTiming> tokens = *hear(samples).tokenTimings;
-    tokens.at(4) = {"▁five", 0, tokens[4].startTime, tokens[5].startTime, 0.8f}; // "five twelve" was said
+    // Write "five five" instead of "five twelve".
+    tokens.at(4) = {"▁five", 0, tokens[4].startTime, tokens[5].startTime, 0.8f};
     const VocabularyBoostingSession session(vocabularyOf({"twelve"}), ctcModels());
     EXPECT_EQ(session.rescore("", tokens, samples)->text, "My number is five twelve ten two.");
 }
@@ -153,8 +160,8 @@ TEST_F(VocabularyBoostingTest, FindsTermsInLongRecordings) {
     const std::vector<std::string> terms{"interview", "saturday", "eleven", "message"};
     const std::vector<float> samples = recording("en-long.flac");
     const VocabularyBoostingSession session(vocabularyOf(terms), ctcModels());
-    const auto detections = CtcKeywordSpotter(ctcModels(), 1024)
-                                .spotKeywordsWithLogProbs(samples, session.vocabulary(), -1.f)
+    const auto detections = CtcKeywordSpotter(ctcModels(), blankId)
+                                .spotKeywordsWithLogProbs(samples, session.vocabulary(), /*minScore=*/-1.f)
                                 .detections;
     int spoken = 0;
     for (const auto& word : buildWordTimings(*hear(samples).tokenTimings)) {
@@ -174,7 +181,7 @@ TEST_F(VocabularyBoostingTest, FindsTermsInLongRecordings) {
 
 TEST_F(VocabularyBoostingTest, FindsTermsWhereTheyAreSpoken) {
     const Json expected = Json::parse(files::read(resources / "speech/terms.json"));
-    const CtcKeywordSpotter spotter(ctcModels(), 1024);
+    const CtcKeywordSpotter spotter(ctcModels(), blankId);
     const CtcTokenizer tokenizer = CtcTokenizer::load(resources / folderName);
     for (const auto& [name, json] : *expected.object()) {
         SCOPED_TRACE(name);
@@ -188,17 +195,18 @@ TEST_F(VocabularyBoostingTest, FindsTermsWhereTheyAreSpoken) {
             vocabulary.terms.back().ctcTokenIds = tokenizer.encode(text);
         }
         const auto spotted = spotter.spotKeywordsWithLogProbs(recording(name), vocabulary);
-        EXPECT_EQ(ctcGreedyDecode(spotted.logProbs, ctcModels().vocabulary, 1024),
+        EXPECT_EQ(ctcGreedyDecode(spotted.logProbs, ctcModels().vocabulary, blankId),
                   speech.required<std::string>("greedy"));
         EXPECT_EQ(int(spotted.logProbs.size()), speech.required<int>("frames"));
         EXPECT_NEAR(spotted.frameDuration, speech.required<double>("secondsPerFrame"), 1e-6);
         for (const auto& term : terms) {
             const auto ids = term.required<std::vector<int>>("ids");
-            const auto best =
-                spotter.ctcWordSpotConstrained(spotted.logProbs, ids, -5, int(spotted.logProbs.size()));
+            const int firstFrame = -5, end = int(spotted.logProbs.size()); // negative frames are ignored
+            const auto best = spotter.ctcWordSpotConstrained(spotted.logProbs, ids, firstFrame, end);
             EXPECT_NEAR(best.score, term.required<float>("score"), 0.02);
             EXPECT_EQ(best.startFrame, term.required<int>("firstFrame"));
-            EXPECT_NEAR(best.endFrame, term.required<int>("end"), 1); // some are one frame longer in the list
+            EXPECT_NEAR(best.endFrame, term.required<int>("end"), 1)
+                << "some end a frame later in terms.json";
         }
     }
 }
@@ -206,11 +214,12 @@ TEST_F(VocabularyBoostingTest, FindsTermsWhereTheyAreSpoken) {
 TEST_F(VocabularyBoostingTest, BoostsTranscriptsWithoutTimes) {
     const CanaryKeywordBooster::Settings settings{
         .minScore = -5, .minSimilarity = 0.6f, .insertOnMiss = true, .insertScoreFloor = -2};
-    const CanaryKeywordBooster booster({ctcModels(), 1024}, CtcTokenizer::load(resources / folderName),
+    const CanaryKeywordBooster booster({ctcModels(), blankId}, CtcTokenizer::load(resources / folderName),
                                        settings);
     const std::vector<float> samples = recording("en-boost.wav");
     for (const auto& [transcript, text, applied] :
          std::vector<std::tuple<std::string, std::string, std::vector<std::string>>>{
+             // The term replaces the word with its full stop.
              {"Anna  will help us on Thuesday.", "Anna will help us on Tuesday", {"Tuesday"}},
              {"anna will help us on TUESDAY.", "anna will help us on TUESDAY.", {}},
              {"will help us on Tuesday.", "will Anna help us on Tuesday.", {"Anna"}},
@@ -257,29 +266,31 @@ TEST_F(VocabularyBoostingTest, DownloadsMissingModels) {
         fractions.push_back(progress.fractionCompleted);
         phases.push_back(progress.phase);
     };
-    EXPECT_EQ(CtcModels::download(CtcModelVariant::ctc110m, folder, false, note), folder);
+    EXPECT_EQ(CtcModels::download(CtcModelVariant::ctc110m, folder, /*force=*/false, note), folder);
     EXPECT_TRUE(std::ranges::is_sorted(fractions));
     EXPECT_EQ(fractions.back(), 1);
     EXPECT_EQ(std::ranges::count(phases, DownloadPhase(downloadPhase::Compiling{})), 1);
 
-    const std::size_t asked = server.hub.requests().size();
+    const std::size_t requestsBefore = server.hub.requests().size();
     CtcModels::download(CtcModelVariant::ctc110m, folder);
-    EXPECT_EQ(server.hub.requests().size(), asked);
+    EXPECT_EQ(server.hub.requests().size(), requestsBefore) << "nothing is missing";
     for (const char* file : {"vocab.json", "tokenizer.json", "AudioEncoder.mlmodelc/weights/weight.bin"}) {
         files::remove(folder / file);
-        EXPECT_EQ(CtcModels::load(folder, CtcModelVariant::ctc110m).vocabulary.size(), 1024u) << file;
+        EXPECT_EQ(std::ssize(CtcModels::load(folder, CtcModelVariant::ctc110m).vocabulary), blankId) << file;
         EXPECT_TRUE(CtcModels::modelsExist(folder)) << file;
     }
 
-    // The caller's own files beside the models are kept, even when all models are downloaded again.
+    // The models always go to a folder with their name. So the caller's own files are safe, even if another
+    // folder is given and everything is downloaded again.
     const Path documents = root / "documents";
     files::createFolder(documents);
     files::write(documents / "letter.txt", "mine");
-    EXPECT_EQ(CtcModels::download(CtcModelVariant::ctc110m, documents, true), folder);
+    EXPECT_EQ(CtcModels::download(CtcModelVariant::ctc110m, documents, /*force=*/true), folder);
     EXPECT_EQ(files::read(documents / "letter.txt"), "mine");
 
     published.erase("vocab.json");
-    server.add("VantorInference/parakeet-ctc-110m-coreml", published, std::string(40, 'b'));
+    const std::string newCommit(40, 'b');
+    server.add("VantorInference/parakeet-ctc-110m-coreml", published, newCommit);
     EXPECT_ANY_THROW(CtcModels::download(CtcModelVariant::ctc110m, root / "other" / folderName));
     EXPECT_THROW(CtcModels::loadDirect(root / "nowhere", CtcModelVariant::ctc110m), AsrModelsError);
 }

@@ -7,10 +7,13 @@
 
 #include <gmock/gmock.h>
 
+#include <list>
+
 using namespace vantor;
 using namespace vantor::Rescoring;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::Pair;
 using Search = VocabularyRescorer::Search;
 namespace text = VocabularyText;
 
@@ -34,6 +37,7 @@ std::vector<TimedWord> wordsOf(const std::vector<std::string>& texts) {
     return words;
 }
 
+/// Proposes to replace some of the words that `wordsOf` returns. `span` has their indices.
 CTCMatchCandidate candidate(std::vector<int> span, const std::string& phrase, const std::string& term,
                             float similarity = 0.5f) {
     return {.originalPhrase = phrase,
@@ -47,31 +51,33 @@ CTCMatchCandidate candidate(std::vector<int> span, const std::string& phrase, co
 } // namespace
 
 TEST(VocabularyText, ComparesWordsAndKeepsTheirPunctuation) {
-    EXPECT_EQ(text::lexicalForm("Dr. O’Brien-Smith,  Jr."), "dr o'brien-smith jr");
-    EXPECT_EQ(text::normalizeForSimilarity("Dr. O’Brien-Smith,\t\nJr.\rA "), "dr obrien-smith jra");
+    EXPECT_EQ(text::matchKey("Dr. O’Brien-Smith,  Jr."), "dr o'brien-smith jr");
+    EXPECT_EQ(text::normalizeForSimilarity("Dr. O’Brien-Smith,\t\nJr.\rA "), "dr obrien-smith jra")
+        << "a carriage return isn't a space";
     EXPECT_EQ(text::normalizeForSimilarity("Ło\u0301dź — ?!"), "łódź");
     EXPECT_EQ(text::stringSimilarity("", ""), 1);
     EXPECT_EQ(text::stringSimilarity("Kubernetes", "kubernetis"), 0.9f);
     EXPECT_EQ(text::stringSimilarity("café", "cafe\u0301"), 1);
-    for (const auto& [lexical, key, matches] : {std::tuple("acme's", "acme", true),
-                                                {"acme's", "acme's", true},
-                                                {"bosses'", "bosses", true},
-                                                {"acmes", "acme", false}})
-        EXPECT_EQ(text::isCanonicalMatch(lexical, key), matches) << lexical;
-    for (const auto& [original, term, written] : {std::tuple("acne's", "Acme", "Acme's"),
-                                                  {"ACNE’S,", "Acme", "Acme’S"},
-                                                  {"acnes'", "Acmes", "Acmes'"},
-                                                  {"acnes'", "Acme", "Acme"},
-                                                  {"jame's", "James", "James"},
-                                                  {"acne clouds", "Acme", "Acme"},
-                                                  {"acne cloud's", "Acme", "Acme"},
-                                                  {"acne cloud's", "Acme Cloud", "Acme Cloud's"}})
+    for (const auto& [words, term, matches] : {std::tuple("acme's", "acme", true),
+                                               {"acme's", "acme's", true},
+                                               {"bosses'", "bosses", true},
+                                               {"acmes", "acme", false}})
+        EXPECT_EQ(text::isCanonicalMatch(words, term), matches) << words;
+    for (const auto& [original, term, written] :
+         {std::tuple("acne's", "Acme", "Acme's"),
+          {"ACNE’S,", "Acme", "Acme’S"},
+          {"acnes'", "Acmes", "Acmes'"},
+          {"acnes'", "Acme", "Acme"},   // "Acme'" would be wrong
+          {"jame's", "James", "James"}, // the "s" belongs to the term
+          {"acne clouds", "Acme", "Acme"},
+          {"acne cloud's", "Acme", "Acme"}, // only the cloud has an "'s"
+          {"acne cloud's", "Acme Cloud", "Acme Cloud's"}})
         EXPECT_EQ(text::preservingPossessive(term, original), written) << original;
     using Words = std::vector<std::string>;
     for (const auto& [words, term, written] : {std::tuple(Words{"(acme),"}, "Acme", "(Acme),"),
                                                {Words{"acme."}, "Acme.", "Acme."},
                                                {Words{"“acme", "", "cloud”?"}, "Acme", "“Acme”?"},
-                                               {Words{"(", "x."}, "Acme", "Acme"},
+                                               {Words{"(", "x."}, "Acme", "Acme"}, // "(" isn't a word
                                                {Words{""}, "Acme", "Acme"}})
         EXPECT_EQ(text::preservingBoundaryPunctuation(term, words), written);
     EXPECT_EQ(text::preserveCapitalization("Acme", "iPhone"), "IPhone");
@@ -83,9 +89,11 @@ TEST(VocabularyRescorer, AlignsWordsWithTheText) {
     struct Row {
         const char* text;
         std::vector<std::string> words;
-        std::vector<Range> ranges;
+        std::vector<Range> ranges; ///< in bytes
     };
     const Range none;
+    // Words have no range if brackets or question marks touch them, or if there isn't exactly one way to find
+    // all of them.
     for (const auto& [base, words, ranges] :
          {Row{"Hello, “world”.", {"Hello,", "“world”"}, {IndexRange{0, 5}, IndexRange{10, 15}}},
           Row{"a a a", {"a", "a"}, {none, none}}, Row{"a '' b", {"a", "'", "b"}, {none, none, none}},
@@ -104,6 +112,7 @@ TEST(VocabularyRescorer, AlignsWordsWithTheText) {
 }
 
 TEST(VocabularyRescorer, JoinsTokensIntoWords) {
+    // Tokens with their ids, starts, ends and confidences.
     const auto words = Rescoring::buildWordTimings(std::vector<TokenTiming>{{"▁New", 1, 0, 1, 0.9f},
                                                                             {"▁Yo", 2, 1, 2, 0.8f},
                                                                             {"<blank>", 0, 2, 3, 0.1f},
@@ -111,10 +120,10 @@ TEST(VocabularyRescorer, JoinsTokensIntoWords) {
                                                                             {"▁", 4, 4, 5, 0.2f},
                                                                             {"City", 5, 5, 6, 0.6f}});
     EXPECT_THAT(words, ElementsAre(TimedWord{"New", 0, 1, IndexRange{0, 1}, 0.9f},
-                                   TimedWord{"York", 1, 4, std::nullopt, 0.7f},
+                                   TimedWord{"York", 1, 4, std::nullopt, 0.7f}, // a blank is in between
                                    TimedWord{"City", 5, 6, IndexRange{5, 6}, 0.6f}));
-    constexpr float none = std::numeric_limits<float>::quiet_NaN();
-    for (const auto& [first, second] : {std::pair(none, 0.5f), {0.5f, none}})
+    constexpr float notANumber = std::numeric_limits<float>::quiet_NaN();
+    for (const auto& [first, second] : {std::pair(notANumber, 0.5f), {0.5f, notANumber}})
         EXPECT_EQ(Rescoring::buildWordTimings(
                       std::vector<TokenTiming>{{"▁a", 1, 0, 1, first}, {"b", 1, 1, 2, second}})[0]
                       .minConfidence,
@@ -127,10 +136,11 @@ TEST(VocabularyRescorer, PreservesTermsAlreadyInTheText) {
     EXPECT_THAT(recognized.spans,
                 ElementsAre(IndexRange{1, 2}, IndexRange{1, 3}, IndexRange{2, 3}, IndexRange{4, 5}));
     EXPECT_THAT(recognized.byTerm.at("acme cloud"), ElementsAre(IndexRange{1, 3}));
-    for (const auto& [span, term, preserves] : {std::tuple(std::vector{3, 4}, "Acme Cloud", true),
-                                                {std::vector{3, 4}, "Cloudacme", false},
-                                                {std::vector{2, 3}, "Cloud Acne", false}, // cuts "acme cloud"
-                                                {std::vector{3}, "Acme", true}})
+    for (const auto& [span, term, preserves] :
+         {std::tuple(std::vector{3, 4}, "Acme Cloud", true),
+          {std::vector{3, 4}, "Cloudacme", false},  // doesn't end with "cloud"
+          {std::vector{2, 3}, "Cloud Acne", false}, // cuts "acme cloud"
+          {std::vector{3}, "Acme", true}})
         EXPECT_EQ(preservesRecognizedSpans(candidate(span, "x", term), recognized, words), preserves) << term;
 }
 
@@ -139,46 +149,54 @@ TEST(VocabularyRescorer, SearchWindowExcludesAdjacentTerms) {
     CTCMatchCandidate proposed = candidate({1}, "acne", "Acme");
     proposed.spanStartTime = 1;
     proposed.spanEndTime = 1.4;
-    const auto window = [&](const std::vector<std::string>& terms, int frames = 100) {
-        return protectedSearchWindow(proposed, words, recognizedVocabularySpans(words, termsOf(terms)), 0.08,
-                                     frames, 0.5);
+    constexpr double frameDuration = 0.08, marginSeconds = 0.5;
+    const auto window = [&](const std::vector<std::string>& terms, int frameCount = 100) {
+        return protectedSearchWindow(proposed, words, recognizedVocabularySpans(words, termsOf(terms)),
+                                     frameDuration, frameCount, marginSeconds);
     };
-    EXPECT_EQ(window({"Acme"}), (SearchWindow{{10, 23}, true}));
-    EXPECT_EQ(window({}), (SearchWindow{{6, 23}, false}));
-    EXPECT_EQ(window({}, 20), (SearchWindow{{6, 20}, false}));
-    EXPECT_EQ(window({"Acne", "Acme"}), (SearchWindow{{10, 23}, true}));
+    // In frames, "acme" ends at 10, and "acne" lasts from 12 to 17. The margin is 6.
+    constexpr int endOfAcme = 10, begin = 12 - 6, end = 17 + 6;
+    const SearchWindow afterAcme{.frames = {endOfAcme, end}, .createsAdjacentDuplicate = true};
+    EXPECT_EQ(window({"Acme"}), afterAcme);
+    EXPECT_EQ(window({}), (SearchWindow{.frames = {begin, end}}));
+    EXPECT_EQ(window({}, /*frameCount=*/20), (SearchWindow{.frames = {begin, 20}}));
+    EXPECT_EQ(window({"Acne", "Acme"}), afterAcme);
     proposed.vocabTerm = "Acme Cloud"; // begins like the term before it
-    EXPECT_EQ(window({"Acme"}), (SearchWindow{{10, 23}, true}));
+    EXPECT_EQ(window({"Acme"}), afterAcme);
     proposed.vocabTerm = "Acne"; // already in the text
     EXPECT_TRUE(window({"Acne"}).frames.isEmpty());
 }
 
 TEST(VocabularyRescorer, ResolvesConflictingProposals) {
+    enum Heard { nowhere, here, elsewhere }; // whether the term is heard where these words are
     struct Proposal {
-        std::vector<int> span;
+        std::vector<int> words;
         float similarity;
-        Range heard = {}, written = {};
+        Heard heard = nowhere;
     };
+    // Returns the indices of the proposals that are applied.
     const auto winners = [](const std::vector<Proposal>& proposals) {
+        constexpr IndexRange sound{10, 15}, otherSound{30, 35};
         std::vector<PendingReplacement> pending;
-        for (const auto& [span, similarity, heard, written] : proposals)
+        for (const auto& [words, similarity, heard] : proposals)
             pending.push_back({int(pending.size()),
-                               candidate(span, "x", "Term", similarity),
-                               {.acousticFrameRange = heard, .sourceFrameRange = written}});
+                               candidate(words, "x", "Term", similarity),
+                               {.acousticFrameRange = heard == nowhere ? Range() : sound,
+                                .sourceFrameRange = heard == here ? sound : otherSound}});
         std::vector<int> ids;
         for (const auto& replacement : arbitratePendingReplacements(std::move(pending)))
             ids.push_back(*replacement.candidateID);
         return ids;
     };
-    const IndexRange near{10, 15}, far{30, 35};
+    // Similarities are rounded to steps of 0.05. If they are equal, the proposal for fewer words wins.
     EXPECT_THAT(winners({{{1}, 0.874f}, {{1, 2}, 0.876f}}), ElementsAre(1));
     EXPECT_THAT(winners({{{1, 2}, 0.874f}, {{1}, 0.86f}}), ElementsAre(1));
-    // What was heard once is written once, where it was heard.
-    EXPECT_THAT(winners({{{1}, 0.9f, near, far}, {{2}, 0.8f, near, far}}), ElementsAre(0));
-    EXPECT_THAT(winners({{{1}, 0.9f, near, far}, {{2}, 0.5f, near, near}}), ElementsAre(1));
-    EXPECT_THAT(winners({{{1}, 0.9f, near, near}, {{2}, 0.5f, near, near}}), ElementsAre(0, 1));
-    EXPECT_THAT(winners({{{1}, 0.9f, near, far}, {{3}, 0.9f}, {{2, 3}, 0.5f, near, near}}),
-                ElementsAre(0, 1));
+    // A term that is heard once is written once, preferably where it is heard.
+    EXPECT_THAT(winners({{{1}, 0.9f, elsewhere}, {{2}, 0.8f, elsewhere}}), ElementsAre(0));
+    EXPECT_THAT(winners({{{1}, 0.9f, elsewhere}, {{2}, 0.5f, here}}), ElementsAre(1));
+    EXPECT_THAT(winners({{{1}, 0.9f, here}, {{2}, 0.5f, here}}), ElementsAre(0, 1)) << "heard at both words";
+    // A proposal that loses a word to a better one has no influence on the others.
+    EXPECT_THAT(winners({{{1}, 0.9f, elsewhere}, {{3}, 0.9f}, {{2, 3}, 0.5f, here}}), ElementsAre(0, 1));
 }
 
 /// The tokenizer of the small speech model, and made-up sound with one frame per token.
@@ -186,27 +204,33 @@ class RescoringTest : public testing::Test {
 protected:
     const platform::Path folder = test::resources() / "tdt-mini/parakeet-ctc-110m-coreml";
     const CtcTokenizer tokenizer = CtcTokenizer::load(folder);
-    const platform::MLModel nothing{platform::MLModelDescription(), {}};
+    const platform::MLModel noNetwork{platform::MLModelDescription(), {}};
     VocabularyRescorer::Config config;
 
-    VocabularyRescorer rescorer(std::vector<CustomVocabularyTerm> terms, Search search = Search::byTerm) {
+    static constexpr std::size_t blank = 1024;
+    static constexpr float certain = -0.01f, impossible = -20; ///< log probabilities
+    static constexpr float bias = 4.5f;                        ///< added to the scores of terms
+
+    VocabularyRescorer rescorerFor(std::vector<CustomVocabularyTerm> terms, Search search = Search::byTerm) {
         for (CustomVocabularyTerm& term : terms) term.ctcTokenIds = tokenizer.encodeTerm(term);
-        return VocabularyRescorer::create({{nothing, nothing}, 1024}, {std::move(terms)}, config, folder,
-                                          search);
+        return VocabularyRescorer::create({{noNetwork, noNetwork}, int(blank)}, {std::move(terms)}, config,
+                                          folder, search);
     }
-    /// Returns frames of 0.1 s in which each word is said at the beginning of its half second.
-    CtcLogProbs soundOf(const std::vector<std::string>& words) {
-        CtcLogProbs rows(words.size() * 5, std::vector<float>(1025, -20));
-        for (std::size_t i = 0; i < rows.size(); ++i) rows[i][1024] = -0.01f;
-        for (std::size_t i = 0; i < words.size(); ++i) {
-            std::size_t frame = i * 5;
-            for (const int token : tokenizer.encode(words[i])) {
-                if (frame >= i * 5 + 5) break;
-                rows[frame][1024] = -20;
-                rows[frame++][std::size_t(token)] = -0.01f;
+    /// Returns the sound of some words, to compare terms with. Each word begins half a second after the
+    /// previous one, like those of `tokens`.
+    VocabularyRescorer::Comparison spoken(const std::vector<std::string>& words) {
+        constexpr double frameDuration = 0.1;
+        constexpr std::size_t framesPerWord = 5;
+        CtcLogProbs& frames = sounds_.emplace_back();
+        for (const std::string& word : words) {
+            std::vector<int> tokenIds = tokenizer.encode(word);
+            tokenIds.resize(framesPerWord, int(blank));
+            for (const int token : tokenIds) {
+                frames.emplace_back(blank + 1, impossible);
+                frames.back()[std::size_t(token)] = certain;
             }
         }
-        return rows;
+        return {frames, frameDuration, bias, /*marginSeconds=*/0.5, /*minSimilarity=*/0.5f};
     }
     static std::vector<TokenTiming> tokens(const std::vector<std::string>& words) {
         std::vector<TokenTiming> list;
@@ -214,74 +238,70 @@ protected:
             list.push_back({"▁" + word.word, 1, word.startTime, word.endTime, 0.8f});
         return list;
     }
-    static VocabularyRescorer::Comparison comparison(const CtcLogProbs& sound) {
-        return {sound, 0.1, 4.5f, 0.5, 0.5f};
-    }
+
+private:
+    std::list<CtcLogProbs> sounds_; ///< results of `spoken` refer to them
 };
 
 TEST_F(RescoringTest, ReplacesMisheardWords) {
     const std::vector<std::string> written{"Ask", "Ana", "on", "Monday,", "pleas."};
-    const CtcLogProbs sound = soundOf({"ask", "anna", "on", "monday", "please"});
+    const auto sound = spoken({"ask", "anna", "on", "monday", "please"});
     const auto transcript = tokens(written);
     for (const Search search : {Search::byTerm, Search::byWord, Search::byWordInTree}) {
-        const auto terms = rescorer(termsOf({"Anna", "Monday", "please"}), search);
-        EXPECT_TRUE(terms.hasCTCRescoringCandidates(transcript, 0.5f));
-        const auto output = terms.ctcTokenRescore("Ask Ana on Monday, pleas.", transcript, comparison(sound));
+        const auto rescorer = rescorerFor(termsOf({"Anna", "Monday", "please"}), search);
+        EXPECT_TRUE(rescorer.hasCTCRescoringCandidates(transcript, 0.5f));
+        const auto output = rescorer.ctcTokenRescore("Ask Ana on Monday, pleas.", transcript, sound);
         EXPECT_EQ(output.text, "Ask Anna on Monday, please.");
         EXPECT_EQ(output.replacements.size(), 2u);
-        EXPECT_EQ(terms.ctcTokenRescore("as  it is", {}, comparison(sound)).text, "as  it is");
-        EXPECT_EQ(terms.ctcTokenRescore("as  it is", transcript, {}).text, "as  it is");
+        EXPECT_EQ(rescorer.ctcTokenRescore("as  it is", {}, sound).text, "as  it is");
+        EXPECT_EQ(rescorer.ctcTokenRescore("as  it is", transcript, {}).text, "as  it is");
     }
-    // With other sound, the words stay.
-    const auto output = rescorer(termsOf({"Anna", "Monday", "please"}))
-                            .ctcTokenRescore("", transcript, comparison(soundOf(written)));
-    EXPECT_FALSE(output.wasModified);
-    // A term without letters replaces no word, even if it is heard.
-    EXPECT_FALSE(
-        rescorer(termsOf({"   "})).ctcTokenRescore("", transcript, comparison(soundOf({"   "}))).wasModified);
-    // Nor does a term replace a punctuation mark, with which live text may begin after an earlier word.
-    EXPECT_FALSE(rescorer(termsOf({"message"}))
-                     .ctcTokenRescore("", tokens({".", "please"}), comparison(soundOf({"message", "please"})))
-                     .wasModified);
+    using Words = std::vector<std::string>;
+    const auto changesText = [&](const Words& terms, const Words& text, const Words& said) {
+        return rescorerFor(termsOf(terms)).ctcTokenRescore("", tokens(text), spoken(said)).wasModified;
+    };
+    EXPECT_FALSE(changesText({"Anna", "Monday", "please"}, written, written)) << "said as it is written";
+    EXPECT_FALSE(changesText({"   "}, written, {"   "})) << "a term without letters";
+    // Live text may begin with a punctuation mark that belongs to an earlier word. No term may replace it.
+    EXPECT_FALSE(changesText({"message"}, {".", "please"}, {"message", "please"}));
 }
 
 TEST_F(RescoringTest, InsertsTermsOnlyWhereTheyWereSaid) {
     using Words = std::vector<std::string>;
     using Term = CustomVocabularyTerm;
     struct Row {
-        Words written, spoken;
+        Words written, said;
         Term term;
         std::string text;
     };
-    for (const auto& [written, spoken, term, text] : {
-             // A written word that the model hears as well isn't replaced.
+    for (const auto& [written, said, term, text] : {
              Row{{"Please", "pizza", "the", "plan"},
                  {"please", "check", "the", "plan"},
                  Term("check"),
                  "Please check the plan"},
+             // Words that were said stay, even if the term was said after them.
              Row{{"Please", "plan"}, {"please", "plan", "check"}, Term("check"), "Please plan"},
-             // A word that the model can't spell needn't be a misheard term.
+             // The model can't hear words that it can't spell. They may be right even so.
              Row{{"in", "11", "hours"}, {"in", "eleven", "hours"}, Term("noon"), "in 11 hours"},
              Row{{"call", "Řehořa"}, {"call", "peter"}, Term("Řehoř"), "call Řehořa"},
-             // A text without spaces contains more than a name.
+             // A text without spaces counts as one word. Not all of it is the name.
              Row{{"明日はアンナ"}, {"anna"}, Term("Anna"), "明日はアンナ"},
              // Terms with letters that the model lacks need an alias.
              Row{{"call", "pizza"}, {"call", "anna"}, Term("Äñna", {}, {"Äna", "anna"}), "call Äñna"},
              Row{{"call", "pizza's"}, {"call", "anna's"}, Term("Äñna", {}, {"anna"}), "call Äñna's"},
          })
-        EXPECT_EQ(rescorer({term}).ctcTokenRescore("", tokens(written), comparison(soundOf(spoken))).text,
-                  text)
+        EXPECT_EQ(rescorerFor({term}).ctcTokenRescore("", tokens(written), spoken(said)).text, text)
             << term.text;
 }
 
 TEST_F(RescoringTest, ReportsEveryProposal) {
     const std::string transcript = "Ask Ana on Monday.";
-    const auto output =
-        rescorer(termsOf({"Anna", "Hana", "Mondays"}))
-            .ctcTokenEvaluateCandidates(transcript, tokens({"Ask", "Ana", "on", "Monday."}),
-                                        comparison(soundOf({"ask", "anna", "on", "monday."})));
+    const auto output = rescorerFor(termsOf({"Anna", "Hana", "Mondays"}))
+                            .ctcTokenEvaluateCandidates(transcript, tokens({"Ask", "Ana", "on", "Monday."}),
+                                                        spoken({"ask", "anna", "on", "monday."}));
     EXPECT_EQ(output.baseText, transcript);
     int applied = 0;
+    // "Legacy" is what the rescorer itself has decided. Its caller may decide otherwise.
     for (const CandidateEvidence& evidence : output.candidates) {
         SCOPED_TRACE(evidence.canonicalTerm + " for " + evidence.basePhrase);
         EXPECT_EQ(candidateOrigin(rawValue(evidence.origin)), evidence.origin);
@@ -292,7 +312,7 @@ TEST_F(RescoringTest, ReportsEveryProposal) {
         if (evidence.legacyOutcome != LegacyApplicationOutcome::applied) continue;
         ++applied;
         EXPECT_EQ(evidence.canonicalTerm, "Anna");
-        EXPECT_EQ(evidence.baseTextUTF8Range, (IndexRange{4, 7}));
+        EXPECT_EQ(evidence.baseTextUTF8Range, (IndexRange{4, 7})) << "Ana";
         EXPECT_EQ(evidence.wordRange, (IndexRange{1, 2}));
         EXPECT_EQ(evidence.tokenRange, (IndexRange{1, 2}));
         EXPECT_THAT(evidence.reason, testing::StartsWith("CTC-vs-CTC: 'Anna'="));
@@ -303,49 +323,63 @@ TEST_F(RescoringTest, ReportsEveryProposal) {
 
 TEST_F(RescoringTest, ProposesSimilarWords) {
     config.spotterRescueEnabled = false;
-    struct Row {
-        std::vector<std::string> words;
-        CustomVocabularyTerm term;
-        bool isProposed;
-    };
     using Term = CustomVocabularyTerm;
-    for (const auto& [words, term, isProposed] :
-         {Row{{"cooper", "netes"}, Term("Kubernetes"), true}, Row{{"cube"}, Term("Kubernetes"), false},
-          Row{{"Kubernetes's"}, Term("Kubernetes"), false}, Row{{"the"}, Term("They"), false},
-          Row{{"kubernetis"}, Term("Kubernetes", {}, {}, {}, {}, 0.95f), false},
-          Row{{"akme", "clout"}, Term("Acme Cloud"), true}, Row{{"acme-clout"}, Term("Acme Cloud"), true},
-          Row{{"acme", "cloud"}, Term("Acme Cloud"), false},
-          Row{{"ex", "me"}, Term("Acme", {}, {"ex me"}), true},
-          Row{{"on", "duty"}, Term("a b c d e f", {}, {"duti"}), false}, Row{{"x"}, Term("xy"), false}})
-        EXPECT_EQ(rescorer({term}).hasCTCRescoringCandidates(tokens(words), 0.5f), isProposed)
-            << term.text << " for " << words[0];
-
-    const auto names = [](const auto& matches) {
-        std::vector<std::string> list;
-        for (const auto& match : matches) list.push_back(match.term.text + std::to_string(match.spanLength));
-        return list;
+    const Term strict("Kubernetes", {}, {}, {}, {}, /*minSimilarity=*/0.95f);
+    const Term tooManyWords("a b c d e f", {}, {"duti"}); // so its alias is ignored, too
+    const struct {
+        std::vector<std::string> words;
+        Term term;
+        bool isProposed;
+    } cases[] = {
+        {{"cooper", "netes"}, Term("Kubernetes"), true},
+        {{"akme", "clout"}, Term("Acme Cloud"), true},
+        {{"acme-clout"}, Term("Acme Cloud"), true},
+        {{"ex", "me"}, Term("Acme", {}, {"ex me"}), true},
+        {{"cube"}, Term("Kubernetes"), false}, // not similar enough
+        {{"kubernetis"}, strict, false},
+        {{"Kubernetes's"}, Term("Kubernetes"), false}, // already the term
+        {{"acme", "cloud"}, Term("Acme Cloud"), false},
+        {{"the"}, Term("They"), false}, // too common a word
+        {{"x"}, Term("xy"), false},     // too short a term
+        {{"on", "duty"}, tooManyWords, false},
     };
-    const auto terms = rescorer(termsOf({"Kubernetes", "cube", "cube net"}), Search::byWord);
-    const std::vector<std::string> next{"netes"};
-    EXPECT_THAT(names(terms.findCandidateTermsForWord("cube", next, 0.7f, 0.7f)),
-                ElementsAre("cube1", "cube net2", "Kubernetes2"));
-    EXPECT_THAT(names(terms.findCandidateTermsForWord("cube", next, 0.77f, 0.77f)),
-                ElementsAre("cube1", "cube net2"));
-    EXPECT_THAT(terms.findCandidateTermsForWord("", next, 0, 0), IsEmpty());
+    for (const auto& [words, term, isProposed] : cases)
+        EXPECT_EQ(rescorerFor({term}).hasCTCRescoringCandidates(tokens(words), 0.5f), isProposed)
+            << term.text << " for " << words[0];
+}
+
+TEST_F(RescoringTest, FindsTermsForAWordAndTheNextOne) {
+    const auto rescorer = rescorerFor(termsOf({"Kubernetes", "cube", "cube net"}), Search::byWord);
+    const auto termsFor = [&](const char* word, float minSimilarity) {
+        std::vector<std::pair<std::string, int>> found; // terms, and how many words they would replace
+        const std::vector<std::string> nextWords{"netes"};
+        const float searchFloor = minSimilarity;
+        for (const auto& match :
+             rescorer.findCandidateTermsForWord(word, nextWords, minSimilarity, searchFloor))
+            found.emplace_back(match.term.text, match.spanLength);
+        return found;
+    };
+    EXPECT_THAT(termsFor("cube", 0.7f),
+                ElementsAre(Pair("cube", 1), Pair("cube net", 2), Pair("Kubernetes", 2)));
+    EXPECT_THAT(termsFor("cube", 0.77f), ElementsAre(Pair("cube", 1), Pair("cube net", 2)))
+        << "\"cubenetes\" isn't similar enough to \"Kubernetes\"";
+    EXPECT_THAT(termsFor("", 0), IsEmpty());
 }
 
 TEST_F(RescoringTest, NoBiasAgainstConfidentWords) {
-    const auto terms = rescorer(termsOf({"message"}));
-    const CtcLogProbs sound = soundOf({"report"});
+    const auto rescorer = rescorerFor(termsOf({"message"}));
+    const auto sound = spoken({"report"});
     std::vector<TimedWord> words = wordsOf({"report"});
-    const auto boost = [&](float similarity, std::optional<float> confidence) {
+    const auto biasFor = [&](float similarity, std::optional<float> confidence) {
         words[0].minConfidence = confidence;
         CTCMatchCandidate proposed = candidate({0}, "report", "message", similarity);
         proposed.vocabTokens = tokenizer.encode("message");
-        return terms.evaluateCTCMatch(proposed, words, {}, comparison(sound)).effectiveBoost;
+        return rescorer.evaluateCTCMatch(proposed, words, {}, sound).effectiveBoost;
     };
-    EXPECT_EQ(boost(0.5f, 0.995f), 0);
-    EXPECT_EQ(boost(0.5f, 0.98f), 4.5f);
-    EXPECT_EQ(boost(0.5f, std::nullopt), 4.5f);
-    EXPECT_EQ(boost(0.85f, 0.995f), 4.5f);
+    constexpr float dissimilar = 0.5f, similar = 0.85f;            // the limit is 0.8
+    constexpr float confident = 0.995f, notQuiteConfident = 0.98f; // the limit is 0.99
+    EXPECT_EQ(biasFor(dissimilar, confident), 0);
+    EXPECT_EQ(biasFor(dissimilar, notQuiteConfident), bias);
+    EXPECT_EQ(biasFor(dissimilar, std::nullopt), bias);
+    EXPECT_EQ(biasFor(similar, confident), bias);
 }

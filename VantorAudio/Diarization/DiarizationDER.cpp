@@ -12,12 +12,13 @@
 namespace vantor::DiarizationDER {
 namespace {
 
-/// Calls `visit` for each frame from `first` up to, but not including, `end`. Skips frames outside the
-/// recording.
+/// Calls `visit` for each frame of the recording from `first` up to, but not including, `end`.
 template<class Visitor>
-void forFrames(double first, double end, std::size_t frames, const Visitor& visit) {
-    const auto limit = [&](double frame) { return std::size_t(std::clamp(frame, 0.0, double(frames))); };
-    for (std::size_t frame = limit(first); frame < limit(end); ++frame) visit(frame);
+void forFrames(double first, double end, std::size_t frameCount, const Visitor& visit) {
+    const auto clamped = [&](double frame) {
+        return std::size_t(std::clamp(frame, 0.0, double(frameCount)));
+    };
+    for (std::size_t frame = clamped(first); frame < clamped(end); ++frame) visit(frame);
 }
 
 /// Which speakers talk in each frame.
@@ -26,19 +27,21 @@ struct Activity {
     platform::Matrix<char> frames; ///< one column per speaker
 
     Activity(std::span<const DERSpeakerSegment> segments, std::size_t frameCount, double step) {
-        std::vector<std::size_t> columns;
-        std::map<std::string, std::size_t> known;
+        std::map<std::string, std::size_t> columnOfSpeaker;
+        std::vector<std::size_t> columnOfSegment;
         for (const DERSpeakerSegment& segment : segments) {
-            const auto [entry, isNew] = known.emplace(segment.speaker, speakers.size());
+            const auto [entry, isNew] = columnOfSpeaker.emplace(segment.speaker, speakers.size());
             if (isNew) speakers.push_back(segment.speaker);
-            columns.push_back(entry->second);
+            columnOfSegment.push_back(entry->second);
         }
         frames = platform::Matrix<char>(frameCount, speakers.size());
-        // A frame belongs to a segment if its middle does.
+        // A frame belongs to a segment if its middle does. So this returns the first frame whose middle is at
+        // `seconds` or later.
+        const auto firstFrameAt = [&](double seconds) { return std::ceil(seconds / step - 0.5); };
         for (std::size_t i = 0; i < segments.size(); ++i)
             if (segments[i].start < segments[i].end)
-                forFrames(std::ceil(segments[i].start / step - 0.5), std::ceil(segments[i].end / step - 0.5),
-                          frameCount, [&](std::size_t frame) { frames(frame, columns[i]) = 1; });
+                forFrames(firstFrameAt(segments[i].start), firstFrameAt(segments[i].end), frameCount,
+                          [&](std::size_t frame) { frames(frame, columnOfSegment[i]) = 1; });
     }
 };
 
@@ -55,8 +58,8 @@ std::vector<char> collarMask(std::span<const DERSpeakerSegment> ref, std::size_t
     return isScored;
 }
 
-/// Returns the reference speaker for each hypothesis speaker, or -1 for none. Chooses the pairs that talk at
-/// the same time for the greatest total number of frames.
+/// Returns, for each hypothesis speaker, the reference speaker who is probably the same person, or -1 for
+/// none. Chooses the pairs that talk at the same time for the greatest total number of frames.
 std::vector<int> mapSpeakers(const Activity& ref, const Activity& hyp) {
     const std::size_t n = std::max(ref.speakers.size(), hyp.speakers.size());
     platform::Matrix<std::int64_t> overlap(n, n);
@@ -66,13 +69,13 @@ std::vector<int> mapSpeakers(const Activity& ref, const Activity& hyp) {
                 for (std::size_t r = 0; r < ref.speakers.size(); ++r) overlap(h, r) += ref.frames(frame, r);
 
     const std::int64_t maxOverlap = *std::max_element(overlap.values().begin(), overlap.values().end());
-    std::vector<std::int64_t> costs;
+    std::vector<std::int64_t> costs; // low for a large overlap
     for (std::int64_t frames : overlap.values()) costs.push_back(maxOverlap - frames);
-    std::vector<int> columns = HungarianAssignment::solve(costs, int(n));
-    columns.resize(hyp.speakers.size());
-    for (std::size_t h = 0; h < columns.size(); ++h)
-        if (overlap(h, std::size_t(columns[h])) == 0) columns[h] = -1;
-    return columns;
+    std::vector<int> refSpeakerOf = HungarianAssignment::solve(costs, int(n));
+    refSpeakerOf.resize(hyp.speakers.size());
+    for (std::size_t h = 0; h < refSpeakerOf.size(); ++h)
+        if (overlap(h, std::size_t(refSpeakerOf[h])) == 0) refSpeakerOf[h] = -1;
+    return refSpeakerOf;
 }
 
 } // namespace
@@ -85,27 +88,26 @@ DERResult compute(std::span<const DERSpeakerSegment> ref, std::span<const DERSpe
     double maxEnd = 0;
     for (const auto& segments : {ref, hyp})
         for (const DERSpeakerSegment& segment : segments) maxEnd = std::max(maxEnd, segment.end);
-    const auto lastFrame = platform::numbers::truncated(std::ceil(maxEnd / frameStep));
-    if (!lastFrame || *lastFrame >= INT32_MAX) throw std::invalid_argument("DiarizationDER: too many frames");
-    const auto frameCount = std::size_t(*lastFrame) + 1;
+    const auto frames = platform::numbers::truncated(std::ceil(maxEnd / frameStep));
+    if (!frames || *frames >= INT32_MAX) throw std::invalid_argument("DiarizationDER: too many frames");
+    const auto frameCount = std::size_t(*frames);
 
     const Activity reference(ref, frameCount, frameStep), hypothesis(hyp, frameCount, frameStep);
-    const std::vector<int> mapped = mapSpeakers(reference, hypothesis);
+    const std::vector<int> refSpeakerOf = mapSpeakers(reference, hypothesis);
     const std::vector<char> isScored = collarMask(ref, frameCount, frameStep, collar);
     std::int64_t miss = 0, falseAlarm = 0, confusion = 0, total = 0;
     for (std::size_t frame = 0; frame < frameCount; ++frame) {
         if (!isScored[frame]) continue;
         const auto refRow = reference.frames.row(frame), hypRow = hypothesis.frames.row(frame);
-        // In this frame, `r` speakers talk in the reference, and `h` in the hypothesis.
-        const std::int64_t r = std::count(refRow.begin(), refRow.end(), 1),
-                           h = std::count(hypRow.begin(), hypRow.end(), 1);
+        const std::int64_t refTalkers = std::count(refRow.begin(), refRow.end(), 1),
+                           hypTalkers = std::count(hypRow.begin(), hypRow.end(), 1);
         std::int64_t correct = 0;
-        for (std::size_t i = 0; i < mapped.size(); ++i)
-            correct += hypRow[i] && mapped[i] >= 0 && refRow[std::size_t(mapped[i])];
-        miss += std::max<std::int64_t>(0, r - h);
-        falseAlarm += std::max<std::int64_t>(0, h - r);
-        confusion += std::min(r, h) - correct;
-        total += r;
+        for (std::size_t h = 0; h < refSpeakerOf.size(); ++h)
+            correct += hypRow[h] && refSpeakerOf[h] >= 0 && refRow[std::size_t(refSpeakerOf[h])];
+        miss += std::max<std::int64_t>(0, refTalkers - hypTalkers);
+        falseAlarm += std::max<std::int64_t>(0, hypTalkers - refTalkers);
+        confusion += std::min(refTalkers, hypTalkers) - correct;
+        total += refTalkers;
     }
 
     DERResult result;
@@ -114,9 +116,9 @@ DERResult compute(std::span<const DERSpeakerSegment> ref, std::span<const DERSpe
     result.miss = double(miss) * frameStep;
     result.totalRefSpeech = double(total) * frameStep;
     if (total > 0) result.der = double(confusion + falseAlarm + miss) / double(total);
-    for (std::size_t h = 0; h < mapped.size(); ++h)
-        if (mapped[h] >= 0)
-            result.mapping.emplace(hypothesis.speakers[h], reference.speakers[std::size_t(mapped[h])]);
+    for (std::size_t h = 0; h < refSpeakerOf.size(); ++h)
+        if (refSpeakerOf[h] >= 0)
+            result.mapping.emplace(hypothesis.speakers[h], reference.speakers[std::size_t(refSpeakerOf[h])]);
     return result;
 }
 

@@ -3,22 +3,23 @@
 #include "Platform/Json/Json.h"
 #include "Platform/System/Random.h"
 
-#include <array>
 #include <utility>
 
 namespace vantor {
 namespace {
 
-using Stage = std::pair<const char*, double PipelineTimings::*>;
-
-constexpr std::array<Stage, 6> stages{{
+struct Stage {
+    const char* name;
+    double PipelineTimings::*seconds;
+};
+constexpr Stage stages[] = {
     {"Model Compilation", &PipelineTimings::modelCompilationSeconds},
     {"Audio Loading", &PipelineTimings::audioLoadingSeconds},
     {"Segmentation", &PipelineTimings::segmentationSeconds},
     {"Embedding Extraction", &PipelineTimings::embeddingExtractionSeconds},
     {"Speaker Clustering", &PipelineTimings::speakerClusteringSeconds},
     {"Post Processing", &PipelineTimings::postProcessingSeconds},
-}};
+};
 
 template<class T>
 platform::Json jsonArray(const std::vector<T>& values) {
@@ -42,7 +43,7 @@ ChunkEmbedding ChunkEmbedding::fromJson(const platform::Json& json) {
         record.required<std::string>("speakerId"),     record.required<std::int64_t>("chunkIndex"),
         record.required<std::int64_t>("speakerIndex"), record.required<double>("startTimeSeconds"),
         record.required<double>("endTimeSeconds"),     record.required<std::vector<float>>("embedding256"),
-        record.required<std::vector<double>>("rho128")};
+        record.required<std::vector<double>>("rho128")}; // PLDA features
 }
 
 platform::Json ChunkEmbedding::toJson() const {
@@ -76,10 +77,10 @@ std::map<std::string, double> PipelineTimings::stagePercentages() const {
 }
 
 std::string PipelineTimings::bottleneckStage() const {
-    const Stage* slowest = &stages.front();
+    Stage slowest = stages[0];
     for (const Stage& stage : stages)
-        if (this->*stage.second > this->*slowest->second) slowest = &stage;
-    return slowest->first;
+        if (this->*stage.seconds > this->*slowest.seconds) slowest = stage;
+    return slowest.name;
 }
 
 PipelineTimings PipelineTimings::fromJson(const platform::Json& json) {

@@ -28,16 +28,15 @@ struct TimedSpeakerSegment {
     float qualityScore; ///< the higher, the more certain
 };
 
-/// The embedding of one speaker in one window, a stretch of several seconds that the diarizer analyses at
-/// once.
+/// The embedding of one speaker in one chunk: a few seconds of audio that the diarizer analyses at once.
 struct ChunkEmbedding {
-    std::string speakerId;         ///< "S-1" if no speaker was found for it
-    std::int64_t chunkIndex = 0;   ///< index of the window
-    std::int64_t speakerIndex = 0; ///< index of the speaker within the window
+    std::string speakerId; ///< the special value "S-1" stands for no speaker
+    std::int64_t chunkIndex = 0;
+    std::int64_t speakerIndex = 0; ///< index of the speaker within the chunk
     double startTimeSeconds = 0;
     double endTimeSeconds = 0;
     std::vector<float> embedding256;
-    std::vector<double> rho128; ///< `embedding256` projected by PLDATransform, or empty
+    std::vector<double> rho128; ///< features that PLDATransform makes of `embedding256`; may be empty
 
     /// Throws platform::JsonError if a field is missing or has the wrong type.
     static ChunkEmbedding fromJson(const platform::Json& json);
@@ -56,8 +55,7 @@ struct PipelineTimings {
     /// Returns the slowest stage, or the first of several equally slow ones.
     std::string bottleneckStage() const;
 
-    /// Reads the totals from the record instead of adding them up. Throws platform::JsonError if a field is
-    /// missing.
+    /// Reads all fields, including the totals. Throws platform::JsonError if one is missing.
     static PipelineTimings fromJson(const platform::Json& json);
     platform::Json toJson() const;
     bool operator==(const PipelineTimings&) const = default;
@@ -68,12 +66,11 @@ struct PipelineTimings {
     double embeddingExtractionSeconds;
     double speakerClusteringSeconds;
     double postProcessingSeconds;
-    double totalInferenceSeconds;
-    double totalProcessingSeconds;
+    double totalInferenceSeconds;  ///< segmentation, embedding extraction and speaker clustering
+    double totalProcessingSeconds; ///< all stages
 };
 
-/// What a diarizer found in a recording. The diarizer and its settings determine which of the optional parts
-/// are there.
+/// What a diarizer found in a recording. The optional parts depend on the diarizer and its settings.
 struct DiarizationResult {
     std::vector<TimedSpeakerSegment> segments;
     std::optional<std::map<std::string, std::vector<float>>> speakerDatabase; ///< one embedding per speaker

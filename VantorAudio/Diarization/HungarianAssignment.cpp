@@ -8,28 +8,32 @@ namespace vantor::HungarianAssignment {
 std::vector<int> solve(std::span<const std::int64_t> costSquare, int n) {
     constexpr std::int64_t infinity = (std::int64_t(1) << 61) - 1; // higher than any cost
     // Rows are added one by one. Each takes its cheapest column, and may move earlier rows to other columns.
+    // Potentials are subtracted from the costs, so that none is negative and each row's own column costs 0.
     // Rows and columns count from 1, because column 0 is a dummy from which each row starts its search.
+    const auto cost = [&](int row, int column) {
+        return costSquare[std::size_t(row - 1) * n + (column - 1)]; // n x n costs, row by row
+    };
     std::vector<std::int64_t> rowPotential(n + 1), columnPotential(n + 1), minCost(n + 1);
     std::vector<int> rowOfColumn(n + 1), previousColumn(n + 1);
-    std::vector<char> used(n + 1);
+    std::vector<char> visited(n + 1);
 
     for (int row = 1; row <= n; ++row) {
         rowOfColumn[0] = row;
         std::fill(minCost.begin(), minCost.end(), infinity);
-        std::fill(used.begin(), used.end(), 0);
+        std::fill(visited.begin(), visited.end(), 0);
         int column = 0;
-        // Find the cheapest way to a free column. It may lead over columns whose rows then have to move.
+        // Find the cheapest path to a free column. It may lead over columns whose rows then have to move.
         do {
-            used[column] = 1;
-            const int current = rowOfColumn[column];
+            visited[column] = 1;
+            const int currentRow = rowOfColumn[column];
             std::int64_t delta = infinity;
             int next = 0;
             for (int j = 1; j <= n; ++j) {
-                if (used[j]) continue;
-                const std::int64_t reduced = costSquare[std::size_t(current - 1) * n + (j - 1)] -
-                                             rowPotential[current] - columnPotential[j];
-                if (reduced < minCost[j]) {
-                    minCost[j] = reduced;
+                if (visited[j]) continue;
+                const std::int64_t reducedCost =
+                    cost(currentRow, j) - rowPotential[currentRow] - columnPotential[j];
+                if (reducedCost < minCost[j]) {
+                    minCost[j] = reducedCost;
                     previousColumn[j] = column;
                 }
                 if (minCost[j] < delta) {
@@ -38,7 +42,7 @@ std::vector<int> solve(std::span<const std::int64_t> costSquare, int n) {
                 }
             }
             for (int j = 0; j <= n; ++j) {
-                if (used[j]) {
+                if (visited[j]) {
                     rowPotential[rowOfColumn[j]] += delta;
                     columnPotential[j] -= delta;
                 } else {
@@ -47,7 +51,7 @@ std::vector<int> solve(std::span<const std::int64_t> costSquare, int n) {
             }
             column = next;
         } while (rowOfColumn[column] != 0);
-        // Move the rows along this way, from its end to its start. The new row gets the first column.
+        // Follow the path back to the dummy column, and move each row one step towards the free column.
         while (column != 0) {
             const int previous = previousColumn[column];
             rowOfColumn[column] = rowOfColumn[previous];
@@ -67,21 +71,21 @@ std::vector<int> maxScoreAssignment(const platform::Matrix<double>& scores) {
 
     // The solver looks for the lowest total cost, so a high score becomes a low cost. Scores that aren't
     // finite are replaced by one that is lower than all others.
-    double maxScore = 0, replacement = -1;
-    bool anyFinite = false;
+    double highest = -INFINITY, lowest = INFINITY;
     for (double score : scores.values()) {
         if (!std::isfinite(score)) continue;
-        maxScore = anyFinite ? std::max(maxScore, score) : score;
-        replacement = anyFinite ? std::min(replacement, score - 1) : score - 1;
-        anyFinite = true;
+        highest = std::max(highest, score);
+        lowest = std::min(lowest, score);
     }
+    if (lowest > highest) highest = lowest = 0; // no score is finite
+    const double replacement = lowest - 1;
 
     const int n = std::max(rows, columns);
     std::vector<std::int64_t> costs(std::size_t(n) * n, 0);
     for (int row = 0; row < rows; ++row)
         for (int column = 0; column < columns; ++column) {
             const double score = scores(row, column);
-            const double cost = maxScore - (std::isfinite(score) ? score : replacement);
+            const double cost = highest - (std::isfinite(score) ? score : replacement);
             costs[std::size_t(row) * n + column] = std::llround(cost * 1e6); // keeps six decimal places
         }
 

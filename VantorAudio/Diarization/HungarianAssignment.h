@@ -6,8 +6,7 @@
 #include <span>
 #include <vector>
 
-/// Gives each row of a table a column of its own, so that the total cost is lowest or the total score
-/// highest. On a tie, columns with lower indices are usually preferred.
+/// Gives each row of a table a column of its own, for the lowest total cost or the highest total score.
 namespace vantor::HungarianAssignment {
 
 /// Returns each row's column for the lowest total cost. `costSquare` holds n x n costs, row by row.

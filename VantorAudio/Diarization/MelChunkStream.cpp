@@ -6,8 +6,8 @@
 namespace vantor {
 namespace {
 
-constexpr std::int64_t frameRadius = 256; ///< samples on each side of a frame's middle
-constexpr std::int64_t window = 400;      ///< samples, 25 ms
+constexpr std::int64_t frameRadius = 256;  ///< samples on each side of a frame's middle
+constexpr std::int64_t windowLength = 400; ///< samples in a frame's centre; the others are multiplied by 0
 
 } // namespace
 
@@ -24,7 +24,7 @@ void MelChunkStream::reset() {
     audioStart_ = -frameRadius - 1;
     audio_.assign(std::size_t(frameRadius + 1), 0);
     frames_.clear();
-    framesStart_ = framesEnd_ = position_ = nextPosition_ = 0;
+    framesStart_ = framesEnd_ = coreStart_ = nextCoreStart_ = 0;
     isEnded_ = false;
 }
 
@@ -39,20 +39,24 @@ void MelChunkStream::end() {
 
 std::int64_t MelChunkStream::frameCount() const {
     const std::int64_t samples = sampleCount();
-    // After the end, silence stands in for the samples that the last frames lack.
-    if (isEnded_) return samples < 1 ? 0 : (samples + 2 * frameRadius - window) / hopLength + 1;
-    return samples < settings_.lookAhead ? 0 : (samples - settings_.lookAhead) / hopLength + 1;
+    if (isEnded_) {
+        const std::int64_t padded = samples + 2 * frameRadius; // with the silence before and after the stream
+        return samples < 1 ? 0 : (padded - windowLength) / hopLength + 1;
+    }
+    const std::int64_t needed = settings_.samplesAfterMiddle;
+    return samples < needed ? 0 : (samples - needed) / hopLength + 1;
 }
 
-std::optional<MelChunkStream::Chunk> MelChunkStream::next(bool isLast) {
+std::optional<MelChunkStream::Chunk> MelChunkStream::next(bool allowIncomplete) {
     const std::int64_t available = frameCount();
-    if (position_ >= available) return std::nullopt;
-    if (!isLast && available < position_ + settings_.core + settings_.rightContext) return std::nullopt;
-    nextPosition_ = std::min(available, position_ + settings_.core);
+    if (coreStart_ >= available) return std::nullopt;
+    const bool isComplete = available >= coreStart_ + settings_.core + settings_.rightContext;
+    if (!isComplete && !allowIncomplete) return std::nullopt;
+    nextCoreStart_ = std::min(available, coreStart_ + settings_.core); // `advance` moves on to it
     Chunk chunk;
-    chunk.leftContext = std::min(position_, settings_.leftContext);
-    chunk.rightContext = std::min(available - nextPosition_, settings_.rightContext);
-    const std::int64_t first = position_ - chunk.leftContext, end = nextPosition_ + chunk.rightContext;
+    chunk.leftContext = std::min(coreStart_, settings_.leftContext);
+    chunk.rightContext = std::min(available - nextCoreStart_, settings_.rightContext);
+    const std::int64_t first = coreStart_ - chunk.leftContext, end = nextCoreStart_ + chunk.rightContext;
     chunk.length = end - first;
     computeFrames(end);
     chunk.features = std::span(frames_).subspan(std::size_t((first - framesStart_) * melFeatures),
@@ -61,20 +65,21 @@ std::optional<MelChunkStream::Chunk> MelChunkStream::next(bool isLast) {
 }
 
 std::optional<MelChunkStream::Chunk> MelChunkStream::next(std::span<const float>& recording, double rate) {
-    for (;;) {
-        if (const auto chunk = next(isEnded_)) return chunk;
-        if (recording.empty()) return std::nullopt;
+    auto chunk = next(/*allowIncomplete=*/isEnded_);
+    while (!chunk && !recording.empty()) {
         const auto piece =
             recording.first(std::min(recording.size(), std::size_t(settings_.core * hopLength)));
         append(piece, rate);
         recording = recording.subspan(piece.size());
-        if (recording.empty()) end();
+        if (recording.empty()) end(); // that was the last piece
+        chunk = next(/*allowIncomplete=*/isEnded_);
     }
+    return chunk;
 }
 
 void MelChunkStream::advance() {
-    position_ = nextPosition_;
-    const std::int64_t dropped = position_ - settings_.leftContext - framesStart_;
+    coreStart_ = nextCoreStart_;
+    const std::int64_t dropped = coreStart_ - settings_.leftContext - framesStart_;
     if (dropped <= 0) return;
     frames_.erase(frames_.begin(), frames_.begin() + dropped * melFeatures);
     framesStart_ += dropped;
@@ -82,19 +87,21 @@ void MelChunkStream::advance() {
 
 void MelChunkStream::computeFrames(std::int64_t end) {
     if (end <= framesEnd_) return;
-    const std::int64_t first = framesEnd_ * hopLength - frameRadius - audioStart_;
-    const std::int64_t last = std::min(std::ssize(audio_), (end - 1) * hopLength + frameRadius - audioStart_);
-    // Frames that extend beyond the stream's end are padded with silence.
+    // Returns where a frame begins in `audio_`.
+    const auto startOf = [&](std::int64_t frame) { return frame * hopLength - frameRadius - audioStart_; };
+    const std::int64_t first = startOf(framesEnd_);
+    const std::int64_t last = std::min(std::ssize(audio_), startOf(end - 1) + 2 * frameRadius);
+    const float sampleBefore = audio_[std::size_t(first - 1)]; // for the pre-emphasis filter
+    // `audio_` already has the silence before the stream. Silence after its end is added if frames need it.
     const auto flat = spectrogram_.computeFlatTransposed(
-        std::span(audio_).subspan(std::size_t(first), std::size_t(last - first)),
-        audio_[std::size_t(first - 1)], AudioMelSpectrogram::PaddingMode::prePadded, end - framesEnd_);
+        std::span(audio_).subspan(std::size_t(first), std::size_t(last - first)), sampleBefore,
+        AudioMelSpectrogram::PaddingMode::prePadded, end - framesEnd_);
     frames_.insert(frames_.end(), flat.mel.begin(), flat.mel.end());
     framesEnd_ = end;
 
-    // Drop the samples that no later frame needs. The one directly before the next frame is kept for the
-    // pre-emphasis filter. Wait until half of the buffer can go, because erasing moves all samples that
-    // remain.
-    const std::int64_t done = std::min(std::ssize(audio_), end * hopLength - frameRadius - 1 - audioStart_);
+    // Drop the samples that no later frame needs, except the last one for the pre-emphasis filter. Wait until
+    // half of the buffer can go, because erasing moves the rest.
+    const std::int64_t done = std::min(std::ssize(audio_), startOf(end) - 1);
     if (done < std::ssize(audio_) / 2) return;
     audio_.erase(audio_.begin(), audio_.begin() + done);
     audioStart_ += done;

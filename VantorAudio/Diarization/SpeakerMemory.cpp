@@ -11,6 +11,7 @@ namespace {
 
 constexpr float infinity = std::numeric_limits<float>::infinity();
 constexpr float ln2 = std::numbers::ln2_v<float>;
+constexpr std::int64_t silentFrame = -1; ///< stands for silence in a list of frames
 
 void append(std::vector<float>& values, std::span<const float> more) {
     values.insert(values.end(), more.begin(), more.end());
@@ -32,32 +33,37 @@ public:
         : settings_(settings),
           speakers_(settings.numSpeakers),
           frames_(std::ssize(probabilities) / speakers_),
-          rowLength_(frames_ + settings.spkcacheSilFramesPerSpk),
+          rowLength_(frames_ + settings.silentFramesPerSpeaker),
           scores_(std::size_t(rowLength_ * speakers_), infinity) {
-        const float quota = float(settings.spkcacheLen / speakers_ - settings.spkcacheSilFramesPerSpk);
+        const float framesPerSpeaker =
+            float(settings.maxSpkcacheLength / speakers_ - settings.silentFramesPerSpeaker);
         score(probabilities);
-        dropWeak(probabilities, std::int64_t(quota * settings.minPosScoresRate));
-        // The frames after the first `spkcacheLen` are new. Raise their scores, so that they have a chance
-        // against frames that were chosen before.
+        dropWeak(probabilities, std::int64_t(framesPerSpeaker * settings.clearFramesRate));
+        // The frames after the first `maxSpkcacheLength` are new. Raise their scores, so that they have a
+        // chance against frames that were chosen before.
         for (std::int64_t speaker = 0; speaker < speakers_; ++speaker)
-            for (std::int64_t frame = settings.spkcacheLen; frame < frames_; ++frame)
-                at(speaker, frame) += settings.scoresBoostLatest;
+            for (std::int64_t frame = settings.maxSpkcacheLength; frame < frames_; ++frame)
+                at(speaker, frame) += settings.newFrameBoost;
         // Raise the best scores of each speaker, so that nobody is crowded out. Scores are logarithms of
         // probabilities, so adding ln 2 doubles a probability.
-        boostBest(std::int64_t(quota * settings.strongBoostRate), 2 * ln2);
-        boostBest(std::int64_t(quota * settings.weakBoostRate), ln2);
+        boostBest(std::int64_t(framesPerSpeaker * settings.strongBoostRate), 2 * ln2);
+        boostBest(std::int64_t(framesPerSpeaker * settings.weakBoostRate), ln2);
     }
 
-    /// Returns the frames for the cache, sorted by speaker, then by time; -1 stands for silence.
+    /// Returns the frames for the cache, sorted by speaker, then by time. `silentFrame` stands for silence.
     std::vector<std::int64_t> chooseFrames() const {
         std::vector<std::int64_t> positions(scores_.size());
         std::iota(positions.begin(), positions.end(), 0);
-        keepBest(positions, settings_.spkcacheLen);
+        keepBest(positions, settings_.maxSpkcacheLength);
         std::sort(positions.begin(), positions.end());
-        for (std::int64_t& position : positions)
-            position = position % rowLength_ < frames_ ? position % rowLength_ : -1;
-        positions.resize(std::size_t(settings_.spkcacheLen), -1);
-        return positions;
+        std::vector<std::int64_t> frames;
+        for (const std::int64_t position : positions) {
+            const std::int64_t frame = position % rowLength_;
+            const bool isPlaceholder = frame >= frames_;
+            frames.push_back(isPlaceholder ? silentFrame : frame);
+        }
+        frames.resize(std::size_t(settings_.maxSpkcacheLength), silentFrame);
+        return frames;
     }
 
 private:
@@ -65,24 +71,26 @@ private:
         return scores_[std::size_t(speaker * rowLength_ + frame)];
     }
 
-    /// Scores the probability that this speaker talks and nobody else does. The score is positive if the
-    /// probability is above 0.5.
+    /// Scores each speaker in each frame by the probability that they talk and nobody else does. The score is
+    /// positive if this probability is above 0.5.
     void score(std::span<const float> probabilities) {
         // With the arguments in this order, NaN becomes the threshold.
-        const auto logarithm = [&](float p) { return std::log(std::max(settings_.predScoreThreshold, p)); };
+        const auto logarithm = [&](float p) { return std::log(std::max(settings_.minProbability, p)); };
         for (std::int64_t frame = 0; frame < frames_; ++frame) {
             const auto p = probabilities.subspan(std::size_t(frame * speakers_), std::size_t(speakers_));
             float logSilence = 0;
             for (const float probability : p) logSilence += logarithm(1 - probability);
             for (std::int64_t speaker = 0; speaker < speakers_; ++speaker) {
                 const float own = p[std::size_t(speaker)];
+                // Only the others must be silent, so take the speaker's own part out of `logSilence`. `ln2`
+                // makes the score 0 for a probability of 0.5.
                 at(speaker, frame) = logarithm(own) - logarithm(1 - own) + ln2 + logSilence;
             }
         }
     }
 
-    /// Drops the frames in which a speaker is silent. If a speaker has at least `enough` clear frames, drops
-    /// the unclear ones, too. A frame is clear if its score is positive.
+    /// Drops each speaker's scores for the frames in which they are silent. If at least `enough` of their
+    /// other scores are positive, drops the rest of those, too.
     void dropWeak(std::span<const float> probabilities, std::int64_t enough) {
         for (std::int64_t speaker = 0; speaker < speakers_; ++speaker) {
             const auto speaks = [&](std::int64_t frame) {
@@ -107,8 +115,8 @@ private:
         }
     }
 
-    /// Keeps the `count` positions with the best scores. Of equal scores, the first ones are kept. Dropped
-    /// frames are never kept.
+    /// Keeps the `count` positions with the best scores. Of equal scores, the first ones are kept. Frames
+    /// that `dropWeak` has dropped are never kept.
     void keepBest(std::vector<std::int64_t>& positions, std::int64_t count) const {
         const auto score = [&](std::int64_t position) { return scores_[std::size_t(position)]; };
         std::erase_if(positions, [&](std::int64_t position) { return score(position) == -infinity; });
@@ -127,47 +135,49 @@ private:
 
 } // namespace
 
-SpeakerFrames SpeakerMemory::enqueue(const SpeakerMemorySettings& settings, const SpeakerChunk& chunk) {
+SpeakerFrames SpeakerMemory::advanceQueue(const SpeakerMemorySettings& settings, const SpeakerChunk& chunk) {
     const std::int64_t speakers = settings.numSpeakers, dims = settings.preEncoderDims;
+    // The network's predictions are for the cache, the queue and the chunk, one after the other.
     const auto predictions = [&](std::int64_t first, std::int64_t count) {
         return chunk.predictions.subspan(std::size_t(first * speakers), std::size_t(count * speakers));
     };
     const auto queued = predictions(spkcacheLength, fifoLength);
-    // With each chunk, the network also returns new probabilities for the frames in the queue.
     fifoPreds.assign(queued.begin(), queued.end());
     append(fifoPreds, predictions(spkcacheLength + fifoLength + chunk.leftContext, chunk.coreFrames));
     append(fifo, chunk.embeddings.subspan(std::size_t(chunk.leftContext * dims),
                                           std::size_t(chunk.coreFrames * dims)));
     fifoLength += chunk.coreFrames;
 
-    std::int64_t spilled = 0;
-    if (fifoLength > settings.fifoLen)
-        spilled =
-            std::min(fifoLength, std::max(settings.spkcacheUpdatePeriod, fifoLength - settings.fifoLen));
-    else if (chunk.coreFrames == 0 && settings.silentChunkEmptiesFifo)
-        spilled = fifoLength;
-    fifoLength -= spilled;
-    return {takeFirst(fifo, spilled * dims), takeFirst(fifoPreds, spilled * speakers)};
+    const std::int64_t excess = fifoLength - settings.maxFifoLength;
+    std::int64_t removed = 0;
+    if (excess > 0)
+        removed = std::min(fifoLength, std::max(settings.minDequeuedFrames, excess));
+    else if (chunk.coreFrames == 0 && settings.emptiesFifoWithoutNewFrames)
+        removed = fifoLength;
+    fifoLength -= removed;
+    return {takeFirst(fifo, removed * dims), takeFirst(fifoPreds, removed * speakers)};
 }
 
-void SpeakerMemory::store(const SpeakerMemorySettings& settings, const SpeakerFrames& spilled,
-                          std::span<const float> predictions, std::span<const float> silence) {
-    const std::int64_t speakers = settings.numSpeakers, dims = settings.preEncoderDims,
-                       length = spkcacheLength + std::ssize(spilled.embeddings) / dims;
-    // The cache overflows for the first time, and needs its own copy of the probabilities from now on.
-    if (length > settings.spkcacheLen && !spkcachePreds) {
-        const auto fresh = predictions.first(std::size_t(spkcacheLength * speakers));
-        spkcachePreds.emplace(fresh.begin(), fresh.end());
+void SpeakerMemory::addToCache(const SpeakerMemorySettings& settings, const SpeakerFrames& dequeued,
+                               std::span<const float> predictions, std::span<const float> silence) {
+    const std::int64_t speakers = settings.numSpeakers, dims = settings.preEncoderDims;
+    const std::int64_t oldLength = spkcacheLength;
+    spkcacheLength += std::ssize(dequeued.embeddings) / dims;
+    const bool overflows = spkcacheLength > settings.maxSpkcacheLength;
+    // The cache stores probabilities only from its first overflow on. The network has just returned those for
+    // the frames that are in the cache already: `predictions` begins with them.
+    if (overflows && !spkcachePreds) {
+        const auto ofCache = predictions.first(std::size_t(oldLength * speakers));
+        spkcachePreds.emplace(ofCache.begin(), ofCache.end());
     }
-    append(spkcache, spilled.embeddings);
-    if (spkcachePreds) append(*spkcachePreds, spilled.probabilities);
-    spkcacheLength = length;
-    if (length <= settings.spkcacheLen) return;
+    append(spkcache, dequeued.embeddings);
+    if (spkcachePreds) append(*spkcachePreds, dequeued.probabilities);
+    if (!overflows) return;
 
     SpeakerFrames kept;
-    kept.embeddings.reserve(std::size_t(settings.spkcacheLen * dims));
+    kept.embeddings.reserve(std::size_t(settings.maxSpkcacheLength * dims));
     for (const std::int64_t frame : FrameScores(settings, *spkcachePreds).chooseFrames()) {
-        if (frame < 0) {
+        if (frame == silentFrame) {
             append(kept.embeddings, silence);
             kept.probabilities.resize(kept.probabilities.size() + std::size_t(speakers));
             continue;
@@ -178,7 +188,7 @@ void SpeakerMemory::store(const SpeakerMemorySettings& settings, const SpeakerFr
     }
     spkcache = std::move(kept.embeddings);
     spkcachePreds = std::move(kept.probabilities);
-    spkcacheLength = settings.spkcacheLen;
+    spkcacheLength = settings.maxSpkcacheLength;
 }
 
 } // namespace vantor

@@ -19,7 +19,7 @@ inline void appendAudio(const platform::AVAudioPCMBuffer& buffer, const AudioCon
     samples.insert(samples.end(), converted.begin(), converted.end());
 }
 
-/// Empties the buffers and sets the counter to 0, for a new stream.
+/// Empties the caller's lists and sets the counter to 0, for a new stream. Changes nothing else.
 inline void resetSharedState(std::vector<float>& audioBuffer, std::vector<int>& accumulatedTokenIds,
                              int& processedChunks) {
     audioBuffer.clear();

@@ -10,7 +10,7 @@ namespace vantor {
 /// The model sets of StreamingEouAsrManager, which differ in the length of a window.
 enum class StreamingChunkSize { ms160, ms320, ms1280 };
 
-/// The sizes of a model set. Samples are at 16 kHz.
+/// The sizes of a model set, and where to find it. Samples are at 16 kHz.
 struct StreamingChunkGeometry {
     std::int64_t chunkSamples; ///< length of a window
     std::int64_t shiftSamples; ///< from one window to the next
@@ -21,12 +21,16 @@ struct StreamingChunkGeometry {
     const char* modelSubdirectory;
     Repo repo;
 
-    /// Returns the duration of an encoder frame in milliseconds, rounded.
+    /// Returns the duration of an encoder frame in milliseconds, rounded to the nearest.
     constexpr int frameDurationMs() const {
-        return int((shiftSamples * 1000 + validOutputLen * 8000) / (validOutputLen * 16000));
+        constexpr std::int64_t sampleRate = 16000;
+        const std::int64_t divisor = validOutputLen * sampleRate;
+        return int((shiftSamples * 1000 + divisor / 2) / divisor);
     }
 };
 constexpr StreamingChunkGeometry geometry(StreamingChunkSize size) {
+    // ms320 is named after its shift, the others after a window's length. The columns are:
+    // chunkSamples, shiftSamples, melFrames, validOutputLen, preCacheSize, durationMs, subdirectory, repo
     constexpr std::array geometries{
         StreamingChunkGeometry{2560, 1280, 17, 2, 16, 160, "160ms", Repo::parakeetEou160},
         StreamingChunkGeometry{10080, 5120, 64, 4, 9, 630, "320ms", Repo::parakeetEou320},

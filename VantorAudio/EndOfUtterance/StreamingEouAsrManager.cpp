@@ -32,6 +32,7 @@ const AppLogger& logger() {
 
 constexpr RnntDecoder::Settings decoderSettings{
     .blankId = 1026, .maxSymbolsPerFrame = 2, .endOfUtteranceId = 1024, .layers = 1};
+constexpr std::int64_t melBands = 128; ///< values per mel frame
 // The shapes of the arrays in which the encoder keeps its state.
 const MLMultiArray::Shape channelCache{17, 1, 70, 512}, timeCache{17, 1, 512, 8};
 
@@ -57,10 +58,11 @@ StreamingEouModels StreamingEouModels::load(const Path& folder,
     }
 
     const StreamingChunkGeometry shape = geometry(chunkSize);
-    for (const auto& [input, size] : {std::pair("audio_signal", MLMultiArray::Shape{1, 128, shape.melFrames}),
-                                      {"pre_cache", {1, 128, shape.preCacheSize}},
-                                      {"cache_last_channel", channelCache},
-                                      {"cache_last_time", timeCache}})
+    for (const auto& [input, size] :
+         {std::pair("audio_signal", MLMultiArray::Shape{1, melBands, shape.melFrames}),
+          {"pre_cache", {1, melBands, shape.preCacheSize}},
+          {"cache_last_channel", channelCache},
+          {"cache_last_time", timeCache}})
         requireInput(models.encoder, names::encoderFile, input, size);
     RnntDecoder::requireCompatible(models.decoder, decoderSettings,
                                    {names::decoderFile, names::jointFile, fused}, models.encoder,
@@ -73,12 +75,12 @@ StreamingEouAsrManager::StreamingEouAsrManager(const Settings& settings)
       debugFeatures_(settings.debugFeatures),
       eouDebounceMs_(settings.eouDebounceMs),
       configuration_(settings.configuration) {
-    logger().info(fmt::format("Initialized with chunk size: {}ms, EOU debounce: {}ms", geometry_.durationMs,
+    logger().info(fmt::format("Initialized with chunk size: {}ms, EOU debounce: {}ms", sizes_.durationMs,
                               settings.eouDebounceMs));
 }
 
 std::string StreamingEouAsrManager::displayName() const {
-    return fmt::format("Parakeet EOU 120M ({}ms)", geometry_.durationMs);
+    return fmt::format("Parakeet EOU 120M ({}ms)", sizes_.durationMs);
 }
 
 void StreamingEouAsrManager::loadModels(const std::optional<Path>& directory,
@@ -88,7 +90,7 @@ void StreamingEouAsrManager::loadModels(const std::optional<Path>& directory,
     replaceModels([&] {
         if (configuration) configuration_ = *configuration;
         return ModelHub::loadWithRecovery(
-            {.repo = geometry_.repo,
+            {.repo = sizes_.repo,
              .directory = directory.value_or(standard),
              .progressHandler = progressHandler},
             names::requiredModels(),
@@ -119,22 +121,22 @@ void StreamingEouAsrManager::replaceModels(const std::function<StreamingEouModel
 StreamingEouAsrManager::EncoderState StreamingEouAsrManager::initialEncoderState() const {
     auto caches = EncoderCacheManager::createInitialCaches(
         {.channelShape = channelCache, .timeShape = timeCache, .lenShape = {1}});
-    return {
-        EncoderCacheManager::createZeroArray({1, 128, geometry_.preCacheSize}, MLMultiArrayDataType::float32),
-        std::move(caches.channel), std::move(caches.time), std::move(caches.len)};
+    return {EncoderCacheManager::createZeroArray({1, melBands, sizes_.preCacheSize},
+                                                 MLMultiArrayDataType::float32),
+            std::move(caches.channel), std::move(caches.time), std::move(caches.len)};
 }
 
 std::optional<LiveRecognizer::Window> StreamingEouAsrManager::nextWindow(std::int64_t end, bool isFinal) {
-    return nextFixedLengthWindow(geometry_.chunkSamples, geometry_.shiftSamples, end, isFinal);
+    return nextFixedLengthWindow(sizes_.chunkSamples, sizes_.shiftSamples, end, isFinal);
 }
 
 LiveRecognizer::Notification StreamingEouAsrManager::decode(const Window&, std::vector<float> samples) {
     if (!loaded_) throw ASRError::notInitialized();
-    samples.resize(std::size_t(geometry_.chunkSamples));
+    samples.resize(std::size_t(sizes_.chunkSamples));
     const AudioMelSpectrogram::Flat mel = melProcessor_.computeFlat(samples);
     const EncoderState& state = loaded_->encoderState;
     const auto output = loaded_->encoder.prediction(platform::MLDictionaryFeatureProvider(
-        {{"audio_signal", MLMultiArray::ofFloats({1, 128, mel.numFrames}, mel.mel)},
+        {{"audio_signal", MLMultiArray::ofFloats({1, melBands, mel.numFrames}, mel.mel)},
          {"audio_length", MLMultiArray::ofInts({1}, {std::int32_t(mel.melLength)})},
          {"pre_cache", state.pre},
          {"cache_last_channel", state.channel},
@@ -143,7 +145,7 @@ LiveRecognizer::Notification StreamingEouAsrManager::decode(const Window&, std::
     const auto encoded = output->multiArray("encoded_output");
     if (!encoded) throw ASRError::processingFailed("Missing encoder output");
     RnntDecoder::Result result =
-        loaded_->decoder.decode(*encoded, 0, geometry_.validOutputLen, loaded_->decoderState);
+        loaded_->decoder.decode(*encoded, 0, sizes_.validOutputLen, loaded_->decoderState);
 
     // Nothing can fail from here on.
     const auto next = [&](const char* name, const MLMultiArray& before) {
@@ -155,9 +157,9 @@ LiveRecognizer::Notification StreamingEouAsrManager::decode(const Window&, std::
     loaded_->decoderState = std::move(result.state);
 
     const bool hasTokens = !result.emissions.empty();
-    const std::int64_t firstFrame = processedChunks_ * geometry_.validOutputLen;
+    const std::int64_t firstFrame = processedChunks_ * sizes_.validOutputLen;
     std::vector<std::int64_t> frames;
-    bool confirmed;
+    bool hasUtteranceEnded;
     {
         std::lock_guard lock(resultsMutex_);
         for (const RnntDecoder::Emission& emission : result.emissions) {
@@ -168,18 +170,17 @@ LiveRecognizer::Notification StreamingEouAsrManager::decode(const Window&, std::
                                                        : fmt::format("<id:{}>", emission.token));
             frames.push_back(emission.frame);
         }
-        const std::vector<int> times =
-            computeTokenTimestampsMs(firstFrame, frames, geometry_.frameDurationMs());
+        const std::vector<int> times = computeTokenTimestampsMs(firstFrame, frames, sizes_.frameDurationMs());
         results_.tokenTimestampsMs.insert(results_.tokenTimestampsMs.end(), times.begin(), times.end());
         if (debugFeatures_)
             debugFeatureBuffer_.insert(debugFeatureBuffer_.end(), mel.mel.begin(), mel.mel.end());
-        confirmed = updateEndOfUtterance(hasTokens, result.endOfUtterance);
+        hasUtteranceEnded = updateEndOfUtterance(hasTokens, result.endOfUtterance);
     }
     ++processedChunks_;
     if (hasTokens) setTranscript(text_);
-    return [this, hasTokens, confirmed] {
+    return [this, hasTokens, hasUtteranceEnded] {
         if (hasTokens) publishTranscript();
-        if (!confirmed) return;
+        if (!hasUtteranceEnded) return;
         const auto callback = [&] {
             std::lock_guard lock(resultsMutex_);
             return eouCallback_;
@@ -188,26 +189,27 @@ LiveRecognizer::Notification StreamingEouAsrManager::decode(const Window&, std::
     };
 }
 
-bool StreamingEouAsrManager::updateEndOfUtterance(bool hasTokens, bool reported) {
+bool StreamingEouAsrManager::updateEndOfUtterance(bool hasTokens, bool isEndReported) {
     if (hasTokens) {
-        eouFirstDetectedAt_.reset();
+        eouFirstReportedAt_.reset();
         return false;
     }
     // The end is confirmed if there are no new tokens for a while after the decoder has reported it.
-    if (!eouFirstDetectedAt_ && !reported) return false;
-    const std::int64_t now = (processedChunks_ + 1) * geometry_.shiftSamples;
-    if (!eouFirstDetectedAt_) eouFirstDetectedAt_ = now;
+    if (!eouFirstReportedAt_ && !isEndReported) return false;
+    const std::int64_t now = (processedChunks_ + 1) * sizes_.shiftSamples;
+    if (!eouFirstReportedAt_) eouFirstReportedAt_ = now;
     constexpr int perMillisecond = ASRConstants::sampleRate / 1000;
-    if (eouDetected_ || (now - *eouFirstDetectedAt_) / perMillisecond < eouDebounceMs_) return false;
-    eouDetected_ = true;
+    if (isEouConfirmed_ || (now - *eouFirstReportedAt_) / perMillisecond < eouDebounceMs_) return false;
+    isEouConfirmed_ = true;
     results_.eouTimestampsMs.push_back(int(now / perMillisecond));
     logger().info(
         fmt::format("EOU confirmed at chunk {} ({}ms)", processedChunks_, results_.eouTimestampsMs.back()));
     return true;
 }
 
+/// Returns all text so far, and begins again without text.
 std::string StreamingEouAsrManager::finalText() {
-    const std::string text = getPartialTranscript();
+    const std::string text = getPartialTranscript(); // no longer partial, because all sound was decoded
     text_.clear();
     setTranscript("");
     std::lock_guard lock(resultsMutex_);
@@ -222,10 +224,10 @@ void StreamingEouAsrManager::resetStream() {
     }
     text_.clear();
     processedChunks_ = 0;
-    eouFirstDetectedAt_.reset();
+    eouFirstReportedAt_.reset();
     std::lock_guard lock(resultsMutex_);
     results_ = {};
-    eouDetected_ = false;
+    isEouConfirmed_ = false;
     debugFeatureBuffer_.clear();
 }
 
@@ -235,7 +237,8 @@ void StreamingEouAsrManager::unload() {
 }
 
 void StreamingEouAsrManager::injectSilence(double seconds) {
-    if (seconds > 0 && seconds <= 3600)
+    constexpr double maxSeconds = 3600; // more must be a mistake, and would need too much memory
+    if (seconds > 0 && seconds <= maxSeconds)
         audio_.appendSilence(std::int64_t(seconds * ASRConstants::sampleRate));
 }
 
@@ -246,7 +249,7 @@ void StreamingEouAsrManager::setEouCallback(std::function<void(const std::string
 
 bool StreamingEouAsrManager::eouDetected() const {
     std::lock_guard lock(resultsMutex_);
-    return eouDetected_;
+    return isEouConfirmed_;
 }
 
 std::vector<int> StreamingEouAsrManager::computeTokenTimestampsMs(std::int64_t baseFrame,

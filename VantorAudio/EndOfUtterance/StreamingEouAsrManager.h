@@ -26,9 +26,9 @@ struct StreamingEouModels {
     RnntDecoder::Networks decoder;
     TokenPieces vocabulary;
 
-    /// Uses the fused decoder if the environment variable VANTOR_EOU_FUSED is 1 and the folder has one.
-    /// Throws AsrModelsError for networks of another set, platform::MLModelError, platform::FileError and
-    /// platform::JsonError.
+    /// The decoder consists of two networks. If the environment variable VANTOR_EOU_FUSED is 1 and the folder
+    /// has one that does the work of both ("fused"), uses that. Throws AsrModelsError for networks made for
+    /// another chunk size, platform::MLModelError, platform::FileError and platform::JsonError.
     static StreamingEouModels load(const platform::Path& folder,
                                    const platform::MLModelConfiguration& configuration,
                                    StreamingChunkSize chunkSize);
@@ -42,8 +42,9 @@ struct StreamingEouModels {
 ///     recognizer.appendAudio(buffer);
 ///     recognizer.processBufferedAudio();
 ///
-/// It reports only the first end; call `reset` to detect the next one. For most functions, see
-/// StreamingAsrManager. The others don't wait for the decoder, except those that load models.
+/// It reports only the first end; call `reset` to detect the next one. StreamingAsrManager explains what all
+/// live recognisers do. The functions that only this one has don't wait while sound is being decoded, unless
+/// they load models.
 class StreamingEouAsrManager : public LiveRecognizer,
                                public StreamingAsrTokenTimestampProvider,
                                public StreamingAsrRawTokenProvider,
@@ -52,20 +53,22 @@ public:
     struct Settings {
         platform::MLModelConfiguration configuration = {};
         StreamingChunkSize chunkSize = StreamingChunkSize::ms160;
-        int eouDebounceMs = 1280; ///< silence after an utterance before its end is reported
-        bool debugFeatures = false;
+        int eouDebounceMs = 1280;   ///< silence after an utterance before its end is reported
+        bool debugFeatures = false; ///< keeps the encoder's input for `saveDebugFeatures`
     };
     explicit StreamingEouAsrManager(const Settings& settings);
 
     std::string displayName() const override;
     StreamingChunkSize chunkSize() const { return chunkSize_; }
 
-    /// Loads the models from a models root, by default "parakeet-eou-streaming" in the toolkit's own. Throws
-    /// like ModelHub and StreamingEouModels.
+    /// Loads the models, and downloads them if necessary. `directory` is for the models of all chunk sizes,
+    /// by default "parakeet-eou-streaming" in VantorAudio's own folder. Throws like ModelHub and
+    /// StreamingEouModels.
     void loadModels() override { loadModels(std::nullopt); }
     void loadModels(const std::optional<platform::Path>& directory,
                     const std::optional<platform::MLModelConfiguration>& configuration = {},
                     const ProgressHandler& progressHandler = {});
+    /// Loads the models from the folder that directly contains them.
     void loadModelsFrom(const platform::Path& folder);
     /// Like every load, discards the sound that is still buffered.
     void loadModels(StreamingEouModels models);
@@ -98,12 +101,14 @@ private:
     void resetStream() override;
     void unload() override;
 
-    /// Returns whether the utterance has just ended. `reported` tells whether the decoder has found an end.
-    bool updateEndOfUtterance(bool hasTokens, bool reported);
+    /// Returns whether the utterance has just ended. `isEndReported` is true if the decoder has found an end.
+    bool updateEndOfUtterance(bool hasTokens, bool isEndReported);
 
-    /// The encoder's state between two windows.
+    /// What the encoder remembers of earlier windows: its arrays "pre_cache" and "cache_last_…".
     struct EncoderState {
-        platform::MLMultiArray pre, channel, time, length;
+        platform::MLMultiArray pre;           ///< the last mel frames of the previous window
+        platform::MLMultiArray channel, time; ///< caches of its attention and of its convolutions
+        platform::MLMultiArray length;        ///< how much of `channel` is filled
     };
     struct Loaded {
         platform::MLModel encoder;
@@ -116,19 +121,20 @@ private:
     void replaceModels(const std::function<StreamingEouModels()>& load);
 
     const StreamingChunkSize chunkSize_;
-    const StreamingChunkGeometry geometry_ = geometry(chunkSize_);
+    const StreamingChunkGeometry sizes_ = geometry(chunkSize_);
     const bool debugFeatures_;
     std::atomic<int> eouDebounceMs_;
 
-    platform::MLModelConfiguration configuration_; ///< only used while models are loaded
+    platform::MLModelConfiguration configuration_; ///< only for functions that load models
 
     // Only for calls that hold `gate_`.
     std::unique_ptr<Loaded> loaded_;
     AudioMelSpectrogram melProcessor_;
     std::string text_;
     std::int64_t processedChunks_ = 0;
-    /// Position, in samples, at which the decoder reported the end that is being confirmed.
-    std::optional<std::int64_t> eouFirstDetectedAt_;
+    /// Position, in samples, at which the decoder first reported the end of the utterance ("EOU"). The end
+    /// counts only if silence follows.
+    std::optional<std::int64_t> eouFirstReportedAt_;
 
     mutable std::mutex resultsMutex_; ///< guards everything below
     struct Results {
@@ -136,7 +142,7 @@ private:
         std::vector<std::string> rawTokenStrings;
         std::vector<int> eouTimestampsMs;
     } results_;
-    bool eouDetected_ = false;
+    bool isEouConfirmed_ = false; ///< the reported end was followed by silence
     std::vector<float> debugFeatureBuffer_;
     std::function<void(const std::string&)> eouCallback_;
 };

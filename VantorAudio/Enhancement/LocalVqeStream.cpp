@@ -83,7 +83,7 @@ std::vector<float> LocalVqeStream::enhance(std::span<const float> mic, std::span
         platform::replaceInvalidSamples(pendingMic_);
         platform::replaceInvalidSamples(pendingReference_);
         samplesIn_ += std::ssize(mic);
-        return runCalls();
+        return enhancePending();
     });
 }
 
@@ -92,13 +92,13 @@ std::vector<float> LocalVqeStream::flush() {
         const std::int64_t remaining = samplesIn_ - samplesOut_;
         std::vector<float> rest;
         if (remaining > 0) {
-            // The model returns the last samples only when more sound follows. So this adds silence, and
-            // fills the last call.
+            // The model returns the last samples only when more sound follows. So this adds silence, up to a
+            // multiple of `samplesPerCall_`.
             const std::int64_t samplesNeeded = std::ssize(pendingMic_) + LocalVqeManager::outputDelaySamples;
             const std::int64_t calls = (samplesNeeded + samplesPerCall_ - 1) / samplesPerCall_;
             pendingMic_.resize(std::size_t(calls * samplesPerCall_));
             pendingReference_.resize(pendingMic_.size());
-            rest = runCalls();
+            rest = enhancePending();
             rest.resize(std::size_t(remaining));
         }
         clearClip();
@@ -111,15 +111,15 @@ void LocalVqeStream::reset() {
     clearClip();
 }
 
-/// Enhances the pending samples, as far as they fill whole calls of the model. Returns the result.
-std::vector<float> LocalVqeStream::runCalls() {
+/// Enhances the pending samples, always `samplesPerCall_` at once. Fewer samples stay pending.
+std::vector<float> LocalVqeStream::enhancePending() {
     std::vector<float> enhanced;
     std::int64_t sent = 0;
     for (; std::ssize(pendingMic_) - sent >= samplesPerCall_; sent += samplesPerCall_)
         runCall(pendingMic_.data() + sent, pendingReference_.data() + sent, enhanced);
     pendingMic_.erase(pendingMic_.begin(), pendingMic_.begin() + sent);
     pendingReference_.erase(pendingReference_.begin(), pendingReference_.begin() + sent);
-    return aligned(std::move(enhanced));
+    return withoutDelay(std::move(enhanced));
 }
 
 void LocalVqeStream::runCall(const float* mic, const float* reference, std::vector<float>& enhanced) {
@@ -158,8 +158,8 @@ void LocalVqeStream::runCall(const float* mic, const float* reference, std::vect
 }
 
 /// Removes the first samples of a clip from the model's output, and returns the rest. Because of the model's
-/// delay, they aren't part of the sound.
-std::vector<float> LocalVqeStream::aligned(std::vector<float> enhanced) {
+/// delay, these first samples aren't part of the sound.
+std::vector<float> LocalVqeStream::withoutDelay(std::vector<float> enhanced) {
     const std::int64_t dropped = std::min(leadingSamplesToDrop_, std::ssize(enhanced));
     enhanced.erase(enhanced.begin(), enhanced.begin() + dropped);
     leadingSamplesToDrop_ -= dropped;
@@ -167,6 +167,7 @@ std::vector<float> LocalVqeStream::aligned(std::vector<float> enhanced) {
     return enhanced;
 }
 
+/// Forgets the current clip, the sound since the last `flush` or `reset`.
 void LocalVqeStream::clearClip() {
     states_.clear();
     pendingMic_.clear();

@@ -29,8 +29,8 @@ private:
 /// samples as the input, but comes later.
 ///
 /// All sound up to `flush` or `reset` is one clip. An operation that fails or is cancelled while running also
-/// ends the clip. Thread-safe: operations run one at a time, in the order of their calls. Throws
-/// LocalVqeError and CancellationError.
+/// ends the clip. Thread-safe: operations run one at a time, in the order in which they were requested.
+/// Throws LocalVqeError and CancellationError.
 class LocalVqeStream {
 public:
     /// `samplesPerCall` must be the length of the model's inputs. The model remembers earlier sound in
@@ -51,10 +51,11 @@ public:
 private:
     template<class Operation>
     std::vector<float> exclusively(const Operation& operation);
-    std::vector<float> runCalls();
+    std::vector<float> enhancePending();
+    /// Runs the model on `samplesPerCall_` samples, and appends the result to `enhanced`.
     void runCall(const float* mic, const float* reference, std::vector<float>& enhanced);
-    std::vector<float> aligned(std::vector<float> enhanced);
-    void clearClip();
+    std::vector<float> withoutDelay(std::vector<float> enhanced);
+    void clearClip(); ///< drops the current clip's sound and states
 
     const platform::MLModel model_;
     const std::int64_t samplesPerCall_;
@@ -63,7 +64,7 @@ private:
 
     platform::OperationGate gate_;                         ///< protects the members below and the two inputs
     std::map<std::string, platform::MLMultiArray> states_; ///< empty before a clip's first call
-    std::vector<float> pendingMic_, pendingReference_;     ///< samples that don't fill a call yet
+    std::vector<float> pendingMic_, pendingReference_;     ///< fewer than `samplesPerCall_` samples
     /// Numbers of samples in the current clip: those still to be dropped because of the model's delay,
     /// received ones, and returned ones.
     std::int64_t leadingSamplesToDrop_, samplesIn_ = 0, samplesOut_ = 0;

@@ -23,20 +23,20 @@ namespace {
 
 const ModelFamily family{"CAM++", "CampPlusModels", Repo::campPlus, ModelNames::CampPlus::requiredModels()};
 
-/// Subtracts from each feature its mean over the utterance.
-void removeMean(const MLMultiArray& features) {
+/// Subtracts from each feature its mean over the utterance. Changes the array itself, which copies share.
+void removeMeanInPlace(const MLMultiArray& features) {
     const auto& shape = features.shape();
     if (features.dataType() != MLMultiArrayDataType::float32 || shape.size() != 3)
         throw ASRError::processingFailed(
             fmt::format("CAM++ preprocessor features: expected float32 [1, T, 80], got {} {}",
                         int(features.dataType()), shape));
-    const std::int64_t frames = shape[1], frameStep = features.strides()[1], step = features.strides()[2];
+    const std::int64_t frames = shape[1], frameStep = features.strides()[1], binStep = features.strides()[2];
     float* const values = features.data<float>();
     for (std::int64_t bin = 0; bin < shape[2]; ++bin) {
         double sum = 0;
-        for (std::int64_t t = 0; t < frames; ++t) sum += double(values[t * frameStep + bin * step]);
+        for (std::int64_t t = 0; t < frames; ++t) sum += double(values[t * frameStep + bin * binStep]);
         const auto mean = float(sum / double(frames));
-        for (std::int64_t t = 0; t < frames; ++t) values[t * frameStep + bin * step] -= mean;
+        for (std::int64_t t = 0; t < frames; ++t) values[t * frameStep + bin * binStep] -= mean;
     }
 }
 
@@ -64,7 +64,7 @@ std::vector<float> CampPlusEmbedder::embed(std::span<const float> audio) const {
     const MLMultiArray features =
         SpeechFrames::predict(models_.preprocessor, {{"waveform", SpeechFrames::waveform(audio)}}, "features",
                               "CAM++ preprocessor");
-    removeMean(features);
+    removeMeanInPlace(features);
     std::vector<float> embedding =
         SpeechFrames::predict(models_.model, {{"feats", features}}, "embedding", "CAM++").toFloats();
     NanCounter nanCounter;
@@ -80,8 +80,8 @@ std::vector<float> CampPlusEmbedder::embed(const platform::Path& file) const {
 }
 
 float CampPlusEmbedder::cosine(std::span<const float> a, std::span<const float> b) {
-    const std::size_t length = std::min(a.size(), b.size());
-    return platform::dotProduct(a.first(length), b.first(length));
+    const std::size_t size = std::min(a.size(), b.size());
+    return platform::dotProduct(a.first(size), b.first(size)); // the cosine of unit vectors
 }
 
 } // namespace vantor

@@ -14,8 +14,7 @@ namespace vantor {
 struct CampPlusModels {
     platform::MLModel preprocessor, model;
 
-    /// Downloads what is missing, or everything with `force`. Returns the models' folder. Throws what
-    /// ModelHub throws.
+    /// Downloads what is missing, or everything with `force`, and returns the folder. Throws like ModelHub.
     static platform::Path download(bool force = false, const ProgressHandler& progressHandler = {});
     static bool modelsExist(const platform::Path& folder);
     /// Throws ASRError `processingFailed` if a model is missing, and MLModelError.
@@ -29,8 +28,7 @@ struct CampPlusModels {
 ///     const auto embedder = CampPlusEmbedder::load();
 ///     if (CampPlusEmbedder::cosine(embedder.embed(a), embedder.embed(b)) > 0.5f) … // the same speaker
 ///
-/// Stateless and thread-safe. Throws ASRError `processingFailed` and MLModelError; `load` also throws what
-/// ModelHub throws.
+/// Thread-safe. Throws ASRError `processingFailed` and MLModelError; `load` also throws like ModelHub.
 class CampPlusEmbedder {
 public:
     static constexpr int embeddingDim = 192;
@@ -40,12 +38,12 @@ public:
         return CampPlusEmbedder(CampPlusModels::downloadAndLoad(progressHandler));
     }
 
-    /// Returns the embedding of an utterance, which must be 16 kHz mono. The embedding has length 1.
+    /// Returns the embedding of an utterance, which must be 16 kHz mono. The embedding is a unit vector.
     std::vector<float> embed(std::span<const float> audio) const;
     /// Accepts an audio file of any format. Also throws what AudioConverter throws.
     std::vector<float> embed(const platform::Path& file) const;
 
-    /// Returns the similarity of two embeddings of length 1: 1 for the same direction, -1 for opposite ones.
+    /// Returns the similarity of two unit vectors: 1 for the same direction, -1 for opposite ones.
     static float cosine(std::span<const float> a, std::span<const float> b);
 
 private:

@@ -15,13 +15,13 @@ namespace {
 
 /// The speech of one speaker.
 struct SpeakerSpeech {
-    struct Entry {
+    struct Entry { ///< the voice in one chunk
         std::vector<float> embedding;
         std::size_t chunkIndex; ///< in `chunks`
     };
     Intervals clean;               ///< the speech during which nobody else talks
     std::vector<Intervals> chunks; ///< the clean speech in each chunk
-    std::vector<Entry> entries;    ///< the chunks with enough clean speech
+    std::vector<Entry> voices;     ///< one for each chunk with enough clean speech
 };
 
 const AppLogger& logger() {
@@ -44,14 +44,14 @@ double durationOf(const Intervals& intervals) {
     return seconds;
 }
 
-/// Returns the indices of the entries that are similar to the medoid. This is the most typical entry, the one
-/// with the smallest total distance to all others.
-std::vector<std::size_t> inliers(const std::vector<SpeakerSpeech::Entry>& entries, float maxDistance) {
-    const std::size_t count = entries.size();
+/// Returns the indices of the embeddings that are similar to the medoid. This is the most typical one, with
+/// the smallest total distance to all others.
+std::vector<std::size_t> inliers(const std::vector<SpeakerSpeech::Entry>& voices, float maxDistance) {
+    const std::size_t count = voices.size();
     platform::Matrix<float> distances(count, count);
     for (std::size_t i = 0; i < count; ++i)
         for (std::size_t j = i + 1; j < count; ++j)
-            distances(i, j) = distances(j, i) = cosineDistance(entries[i].embedding, entries[j].embedding);
+            distances(i, j) = distances(j, i) = cosineDistance(voices[i].embedding, voices[j].embedding);
     if (count == 2 && !(distances(0, 1) <= maxDistance)) return {}; // nobody can tell which one is wrong
 
     std::size_t medoid = 0;
@@ -69,30 +69,31 @@ std::vector<std::size_t> inliers(const std::vector<SpeakerSpeech::Entry>& entrie
     return result;
 }
 
-/// Returns the mean embedding of the speaker's similar chunks. A chunk counts for more the more clean speech
-/// it has. Returns nothing if the similar chunks don't meet the limits.
+/// Returns the mean embedding of the speaker's similar chunks, weighted by their seconds of clean speech.
+/// Returns nothing if the similar chunks don't meet the limits.
 std::optional<std::vector<float>> robustEmbedding(const std::string& id, const SpeakerSpeech& speaker,
                                                   const CleanSpeechLimits& limits) {
-    const std::size_t dimension = speaker.entries[0].embedding.size();
-    if (std::any_of(speaker.entries.begin(), speaker.entries.end(),
-                    [&](const SpeakerSpeech::Entry& entry) { return entry.embedding.size() != dimension; })) {
+    const std::size_t dimension = speaker.voices[0].embedding.size();
+    if (std::any_of(speaker.voices.begin(), speaker.voices.end(),
+                    [&](const auto& voice) { return voice.embedding.size() != dimension; })) {
         logger().warning("Mixed embedding sizes for speaker " + id + "; skipping");
         return std::nullopt;
     }
-    const std::vector<std::size_t> kept = inliers(speaker.entries, limits.maxDistanceToMedoid);
+    const std::vector<std::size_t> kept = inliers(speaker.voices, limits.maxDistanceToMedoid);
     if (kept.empty() || std::ssize(kept) < limits.minChunks) return std::nullopt;
 
-    const std::vector<float> weights = sharedWeights(speaker.chunks);
-    const float total = std::accumulate(weights.begin(), weights.end(), 0.0f);
-    float keptTotal = 0;
+    // Each chunk's weight is its clean speech in seconds. Where chunks overlap, they share the time.
+    const std::vector<float> secondsOfChunk = sharedWeights(speaker.chunks);
+    const float allSeconds = std::accumulate(secondsOfChunk.begin(), secondsOfChunk.end(), 0.0f);
+    float keptSeconds = 0;
     std::vector<float> sum(dimension);
     for (std::size_t i : kept) {
-        const float weight = weights[speaker.entries[i].chunkIndex];
-        keptTotal += weight;
-        platform::addScaled(sum, weight, speaker.entries[i].embedding);
+        const float seconds = secondsOfChunk[speaker.voices[i].chunkIndex];
+        keptSeconds += seconds;
+        platform::addScaled(sum, seconds, speaker.voices[i].embedding);
     }
-    if (double(keptTotal) < limits.minTotalCleanSpeech ||
-        double(keptTotal) < limits.minConsensus * double(total))
+    if (double(keptSeconds) < limits.minTotalCleanSpeech ||
+        double(keptSeconds) < limits.minConsensus * double(allSeconds))
         return std::nullopt;
     return VDSPOperations::l2Normalize(std::move(sum));
 }
@@ -125,32 +126,36 @@ Intervals subtract(const Intervals& from, const Intervals& taken) {
 }
 
 std::vector<float> sharedWeights(std::span<const Intervals> lists) {
+    // The weight of a list is the time that it covers. Lists that cover the same time share it equally.
     struct Event {
         double time;
-        bool opens; ///< at the same time, false sorts first: a list that closes and reopens stays open
+        bool isStart; ///< an interval of the list starts, otherwise one ends
         std::size_t list;
     };
     std::vector<Event> events;
     for (std::size_t i = 0; i < lists.size(); ++i)
         for (const auto& [start, end] : lists[i])
             if (start < end) {
-                events.push_back({start, true, i});
-                events.push_back({end, false, i});
+                events.push_back({start, /*isStart=*/true, i});
+                events.push_back({end, /*isStart=*/false, i});
             }
+    // If an interval ends when the next one of its list starts, the end must come first.
     std::stable_sort(events.begin(), events.end(), [](const Event& a, const Event& b) {
-        return std::pair(a.time, a.opens) < std::pair(b.time, b.opens);
+        return std::pair(a.time, a.isStart) < std::pair(b.time, b.isStart);
     });
 
-    std::vector<double> weights(lists.size());
-    std::set<std::size_t> open;
+    std::vector<double> seconds(lists.size());
+    std::set<std::size_t> covering; // the lists that cover the time from the previous event to the next
     double previous = events.empty() ? 0 : events[0].time;
-    // From one event to the next, the same lists are open. They share this time.
     for (const Event& event : events) {
-        for (std::size_t list : open) weights[list] += (event.time - previous) / double(open.size());
+        for (std::size_t list : covering) seconds[list] += (event.time - previous) / double(covering.size());
         previous = event.time;
-        event.opens ? void(open.insert(event.list)) : void(open.erase(event.list));
+        if (event.isStart)
+            covering.insert(event.list);
+        else
+            covering.erase(event.list);
     }
-    return {weights.begin(), weights.end()};
+    return {seconds.begin(), seconds.end()};
 }
 
 std::map<std::string, std::vector<float>> cleanEmbeddingsBySpeaker(const DiarizationResult& result,
@@ -163,7 +168,7 @@ std::map<std::string, std::vector<float>> cleanEmbeddingsBySpeaker(const Diariza
     for (const TimedSpeakerSegment& segment : result.segments)
         if (segment.startTimeSeconds < segment.endTimeSeconds)
             speech[segment.speakerId].emplace_back(segment.startTimeSeconds, segment.endTimeSeconds);
-    const auto cleanSpeech = [&](const std::string& id) {
+    const auto speechAlone = [&](const std::string& id) {
         Intervals others;
         for (const auto& [other, intervals] : speech)
             if (other != id) others.insert(others.end(), intervals.begin(), intervals.end());
@@ -179,15 +184,15 @@ std::map<std::string, std::vector<float>> cleanEmbeddingsBySpeaker(const Diariza
             continue;
         const auto [entry, isNew] = speakers.try_emplace(chunk.speakerId);
         SpeakerSpeech& speaker = entry->second;
-        if (isNew) speaker.clean = cleanSpeech(chunk.speakerId);
+        if (isNew) speaker.clean = speechAlone(chunk.speakerId);
         speaker.chunks.push_back(clipped(speaker.clean, chunk.startTimeSeconds, chunk.endTimeSeconds));
         if (durationOf(speaker.chunks.back()) >= limits.minChunkCleanSpeech)
-            speaker.entries.push_back({VDSPOperations::l2Normalize(embedding), speaker.chunks.size() - 1});
+            speaker.voices.push_back({VDSPOperations::l2Normalize(embedding), speaker.chunks.size() - 1});
     }
 
     std::map<std::string, std::vector<float>> embeddings;
     for (const auto& [id, speaker] : speakers)
-        if (!speaker.entries.empty())
+        if (!speaker.voices.empty())
             if (auto embedding = robustEmbedding(id, speaker, limits))
                 embeddings.emplace(id, *std::move(embedding));
     return embeddings;

@@ -20,12 +20,12 @@ using platform::JsonRecord;
 using VDSPOperations::l2Normalize;
 
 std::optional<std::int64_t> speakerNumber(const std::string& id) {
-    return platform::numbers::parseInteger(id, true);
+    return platform::numbers::parseInteger(id, /*allowPlus=*/true);
 }
 
-bool hasEnergy(std::span<const float> embedding) {
-    const float energy = platform::dotProduct(embedding, embedding);
-    return energy > 0.01f && std::isfinite(energy); // a length above 0.1
+bool hasUsableMagnitude(std::span<const float> embedding) {
+    const float squaredLength = platform::dotProduct(embedding, embedding);
+    return squaredLength > 0.01f && std::isfinite(squaredLength);
 }
 
 std::vector<RawEmbedding> joined(const std::vector<RawEmbedding>& first,
@@ -46,6 +46,7 @@ RawEmbedding RawEmbedding::fromJson(const Json& json) {
     const JsonRecord record(json);
     RawEmbedding result(record.required<std::string>("segmentId"), {},
                         {record.required<double>("timestamp")});
+    // The constructor would scale the embedding and, with rounding, change it slightly.
     result.embedding = record.required<std::vector<float>>("embedding");
     return result;
 }
@@ -60,10 +61,9 @@ Speaker::Speaker(std::optional<std::string> id, std::optional<std::string> displ
                  std::optional<Date> updated, bool permanent)
     : currentEmbedding(l2Normalize(std::move(embedding))),
       duration(seconds),
-      createdAt(created ? *created : Date::now()),
-      updatedAt(updated   ? *updated
-                : created ? Date::now()
-                          : createdAt),
+      createdAt(created.value_or(Date::now())),
+      // By default, both times are now. Then they are exactly equal.
+      updatedAt(updated.value_or(created ? Date::now() : createdAt)),
       isPermanent(permanent),
       id_(id ? *std::move(id) : platform::uuid()) {
     name = displayName ? *std::move(displayName) : id_;
@@ -71,7 +71,7 @@ Speaker::Speaker(std::optional<std::string> id, std::optional<std::string> displ
 
 void Speaker::updateMainEmbedding(float seconds, const std::vector<float>& embedding,
                                   const std::string& segmentId, float alpha) {
-    if (!hasEnergy(embedding)) return;
+    if (!hasUsableMagnitude(embedding)) return;
     const std::vector<float> normalized = l2Normalize(embedding);
     addRawEmbedding({segmentId, normalized, Date::now()});
     if (currentEmbedding.size() == normalized.size())
@@ -82,17 +82,18 @@ void Speaker::updateMainEmbedding(float seconds, const std::vector<float>& embed
 }
 
 void Speaker::addRawEmbedding(RawEmbedding embedding) {
-    if (!hasEnergy(embedding.embedding)) return;
+    if (!hasUsableMagnitude(embedding.embedding)) return;
     addCurrentToRawEmbeddings(embedding.embedding.size());
     if (rawEmbeddings.size() >= maxRawEmbeddings) rawEmbeddings.erase(rawEmbeddings.begin());
     rawEmbeddings.push_back(std::move(embedding));
     recalculateMainEmbedding();
 }
 
-/// Adds the current embedding to the raw ones if there are none. Without it, the mean of later ones would
-/// replace it completely.
-void Speaker::addCurrentToRawEmbeddings(std::size_t embeddingSize) {
-    if (rawEmbeddings.empty() && currentEmbedding.size() == embeddingSize && hasEnergy(currentEmbedding))
+/// Called before new raw embeddings are added. If there are none yet, first adds the current embedding, so
+/// that it counts for the mean. That is only possible if it has as many values as the new ones.
+void Speaker::addCurrentToRawEmbeddings(std::size_t newEmbeddingSize) {
+    if (rawEmbeddings.empty() && currentEmbedding.size() == newEmbeddingSize &&
+        hasUsableMagnitude(currentEmbedding))
         rawEmbeddings.emplace_back(platform::uuid(), currentEmbedding, updatedAt);
 }
 
@@ -110,11 +111,11 @@ void Speaker::recalculateMainEmbedding() {
     updatedAt = Date::now();
 }
 
-void Speaker::mergeWith(const Speaker& other, const std::optional<std::string>& keepName) {
+void Speaker::mergeWith(const Speaker& other, const std::optional<std::string>& newName) {
     if (!other.rawEmbeddings.empty()) addCurrentToRawEmbeddings(other.rawEmbeddings[0].embedding.size());
     rawEmbeddings = joined(rawEmbeddings, other.rawEmbeddings, maxRawEmbeddings);
     duration += other.duration;
-    if (keepName) name = *keepName;
+    if (newName) name = *newName;
     recalculateMainEmbedding();
     updatedAt = Date::now();
     updateCount += other.updateCount;

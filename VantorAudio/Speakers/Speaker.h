@@ -14,29 +14,30 @@ class Json;
 
 namespace vantor {
 
-/// The embedding of a speaker in one segment of speech. An embedding is a list of numbers that describes a
-/// voice.
+/// A speaker's embedding, a list of numbers that describes the voice, as computed from one segment of speech.
+/// "Raw" means that it isn't a mean of several embeddings.
 struct RawEmbedding {
-    /// Scales the embedding to length 1.
+    /// Scales the embedding to unit length.
     RawEmbedding(std::string segmentId, std::vector<float> embedding, platform::Date timestamp);
 
     std::string segmentId; ///< usually a UUID
     std::vector<float> embedding;
     platform::Date timestamp;
 
-    /// Reads the record without scaling the embedding. Throws platform::JsonError if a field is missing.
+    /// Reads the output of `toJson`, embedding unchanged. Throws platform::JsonError if a field is missing.
     static RawEmbedding fromJson(const platform::Json& json);
     platform::Json toJson() const;
     bool operator==(const RawEmbedding&) const = default;
 };
 
-/// A known speaker. A new voice is compared with `currentEmbedding`, which is based on the latest embeddings
-/// of the speaker. Embeddings close to zero come from silence and are ignored.
+/// A known speaker. A new voice is compared with `currentEmbedding`, also called the main embedding. The main
+/// embedding is based on `rawEmbeddings`, which come from the latest segments of the speaker's speech.
+/// Embeddings close to zero come from silence and are ignored.
 class Speaker {
 public:
-    static constexpr std::size_t maxRawEmbeddings = 50; ///< usually, the oldest are dropped
+    static constexpr std::size_t maxRawEmbeddings = 50;
 
-    /// By default, the id is a random UUID and the name is the id. Scales the embedding to length 1.
+    /// By default, the id is a random UUID and the name is the id. Scales the embedding to unit length.
     Speaker(std::optional<std::string> id, std::optional<std::string> name,
             std::vector<float> currentEmbedding, float duration = 0,
             std::optional<platform::Date> createdAt = {}, std::optional<platform::Date> updatedAt = {},
@@ -50,23 +51,23 @@ public:
     platform::Date updatedAt;
     std::int64_t updateCount = 1;
     std::vector<RawEmbedding> rawEmbeddings;
-    bool isPermanent;
+    bool isPermanent; ///< whether SpeakerManager protects the speaker from being removed or replaced
 
-    /// Updates the speaker with `duration` seconds of new speech. The current embedding becomes the mean of
-    /// the raw ones, mixed with the new one. `alpha` is the weight of the mean, from 0 to 1.
+    /// Adds `duration` seconds of new speech with this embedding. The main embedding becomes a mix of the
+    /// mean of all raw embeddings and of the new embedding. `alpha` is the weight of the mean, from 0 to 1.
     void updateMainEmbedding(float duration, const std::vector<float>& embedding,
                              const std::string& segmentId, float alpha);
-    /// Adds an embedding, drops the first one if there are too many, and sets the current embedding to their
-    /// mean. If it is the speaker's first raw embedding, adds the current embedding before it, so that this
-    /// isn't lost.
+    /// Adds an embedding, drops the first one if there are too many, and sets the main embedding to their
+    /// mean. If there are no raw embeddings yet, first adds the main one, so that it counts for the mean.
     void addRawEmbedding(RawEmbedding embedding);
     std::optional<RawEmbedding> removeRawEmbedding(const std::string& segmentId);
-    /// Sets the current embedding to the mean of the raw ones, if there are any.
+    /// Sets the main embedding to the mean of the raw ones, if there are any.
     void recalculateMainEmbedding();
-    /// Adds the speech of another speaker. If there are too many raw embeddings, keeps the newest.
+    /// Adds the speech of another speaker. If there are too many raw embeddings, keeps the newest. Despite
+    /// its name, `keepName` is a new name for the speaker. Without it, the name stays the same.
     void mergeWith(const Speaker& other, const std::optional<std::string>& keepName = {});
 
-    /// Reads the record without scaling the embedding. Throws platform::JsonError if a field is missing.
+    /// Reads the output of `toJson`, embeddings unchanged. Throws platform::JsonError if a field is missing.
     static Speaker fromJson(const platform::Json& json);
     platform::Json toJson() const;
 
@@ -74,22 +75,21 @@ public:
     bool operator==(const Speaker& other) const { return id_ == other.id_; }
 
 private:
-    void addCurrentToRawEmbeddings(std::size_t embeddingSize);
+    void addCurrentToRawEmbeddings(std::size_t newEmbeddingSize);
 
     std::string id_;
 };
 
 /// Returns the number in an id like "7", "+7" or "-3", or nothing for any other id.
 std::optional<std::int64_t> speakerNumber(const std::string& id);
-/// Returns whether an embedding comes from speech. Silence has embeddings close to zero. Pass the embedding
-/// as the model returned it, not scaled to length 1.
-bool hasEnergy(std::span<const float> embedding);
+/// Returns whether an embedding's norm is finite and above 0.1. Embeddings of silence have lower norms.
+bool hasUsableMagnitude(std::span<const float> embedding);
 /// Joins both lists. If there are more than `maxCapacity`, keeps the newest and returns them newest first.
 std::vector<RawEmbedding> joined(const std::vector<RawEmbedding>& first,
                                  const std::vector<RawEmbedding>& second, std::size_t maxCapacity);
 
-/// A summary of a speaker, with a number as id. This is the speaker's own id if it is a number. Otherwise, it
-/// is a hash of the id, which may be different the next time the program runs.
+/// A summary of a speaker, to be passed to other parts of a program. Its id is a number: the speaker's own id
+/// or, if that is no number, its hash, which may be different the next time the program runs.
 struct SendableSpeaker {
     static SendableSpeaker of(const Speaker& speaker);
 
@@ -105,12 +105,12 @@ struct SendableSpeaker {
     bool operator==(const SendableSpeaker& other) const { return id == other.id && name == other.name; }
 };
 
-/// What to do with known speakers whose id already exists.
+/// How SpeakerManager::initializeKnownSpeakers treats the speakers that exist already.
 enum class SpeakerInitializationMode {
-    reset,     ///< removes all existing speakers first
-    merge,     ///< combines both
-    overwrite, ///< replaces the existing speaker
-    skip,      ///< keeps the existing speaker
+    reset,     ///< removes all of them first
+    merge,     ///< combines a new speaker with the existing one of the same id
+    overwrite, ///< replaces the existing speaker of the same id
+    skip,      ///< keeps the existing speaker, and ignores the new one of the same id
 };
 
 } // namespace vantor

@@ -21,19 +21,21 @@ using SpeakerUtilities::cosineDistance;
 
 namespace {
 
-std::string text(float value) { return platform::numbers::toText(value, true); }
+std::string text(float value) { return platform::numbers::toText(value, /*keepsPointZero=*/true); }
 
 bool isFinite(std::span<const float> embedding) {
+    // A single NaN or infinity makes the sum of the squares NaN or infinite.
     return std::isfinite(platform::dotProduct(embedding, embedding));
 }
 
 } // namespace
 
-SpeakerManager::SpeakerManager(float speaker, float embedding, float minSpeech, float minEmbeddingUpdate)
-    : speakerThreshold(speaker),
-      embeddingThreshold(embedding),
-      minSpeechDuration(minSpeech),
-      minEmbeddingUpdateDuration(minEmbeddingUpdate) {}
+SpeakerManager::SpeakerManager(float maxSpeakerDistance, float maxUpdateDistance, float minSpeechSeconds,
+                               float minUpdateSeconds)
+    : speakerThreshold(maxSpeakerDistance),
+      embeddingThreshold(maxUpdateDistance),
+      minSpeechDuration(minSpeechSeconds),
+      minEmbeddingUpdateDuration(minUpdateSeconds) {}
 
 std::optional<Speaker> SpeakerManager::assignSpeaker(const std::vector<float>& embedding,
                                                      float speechDuration, std::optional<float> threshold) {
@@ -59,7 +61,8 @@ std::optional<Speaker> SpeakerManager::assignSpeaker(const std::vector<float>& e
 
     const std::string id = nextFreeId();
     Speaker speaker(id, "Speaker " + id, normalized, speechDuration);
-    if (hasEnergy(normalized)) speaker.rawEmbeddings.emplace_back(platform::uuid(), normalized, Date::now());
+    if (hasUsableMagnitude(normalized))
+        speaker.rawEmbeddings.emplace_back(platform::uuid(), normalized, Date::now());
     logger_.info("Created new speaker " + id + " (distance to closest: " +
                  text(match ? match->second : std::numeric_limits<float>::infinity()) + ")");
     return speakers_.insert_or_assign(id, std::move(speaker)).first->second;
@@ -120,13 +123,13 @@ void SpeakerManager::initializeKnownSpeakers(const std::vector<Speaker>& speaker
         }
         if (const auto [stored, isNew] = speakers_.try_emplace(id, speaker); !isNew) {
             Speaker& old = stored->second;
-            const bool isPreserved = preserveIfPermanent && old.isPermanent;
-            const std::string known = "Speaker " + id + " is already initialized. ";
+            const std::string problem = "Speaker " + id + " is already initialized. ";
             if (mode == Mode::skip) {
-                logger_.warning(known + "Skipping new speaker.");
+                logger_.warning(problem + "Skipping new speaker.");
                 continue;
             }
-            if (isPreserved) {
+            if (preserveIfPermanent && old.isPermanent) {
+                // The new speaker has the same id as the old one, so the first message names it twice.
                 logger_.warning(mode == Mode::merge
                                     ? "Failed to merge Speaker " + id + " into Speaker " + id +
                                           " because the existing speaker is permanent. Skipping"
@@ -135,10 +138,10 @@ void SpeakerManager::initializeKnownSpeakers(const std::vector<Speaker>& speaker
                 continue;
             }
             if (mode == Mode::merge) {
-                logger_.warning(known + "Merging with old speaker.");
+                logger_.warning(problem + "Merging with old speaker.");
                 old.mergeWith(speaker, speaker.name);
             } else {
-                logger_.warning(known + "Overwriting old speaker.");
+                logger_.warning(problem + "Overwriting old speaker.");
                 old = speaker;
             }
         }
@@ -292,7 +295,7 @@ void SpeakerManager::upsertSpeaker(const Speaker& speaker) {
         logger_.info("Inserted new speaker: " + id);
         return;
     }
-    const Speaker old = std::exchange(stored, speaker);
+    const Speaker old = std::exchange(stored, speaker); // without scaling the new embedding
     stored.createdAt = old.createdAt;
     stored.isPermanent |= old.isPermanent;
     logger_.info("Updated existing speaker: " + id);
@@ -326,7 +329,8 @@ SpeakerManager::Stats SpeakerManager::getGlobalSpeakerStats() const {
         updates += speaker.updateCount;
         stats.speakersWithHistory += !speaker.rawEmbeddings.empty();
     }
-    const float confidence = float(updates) / float(stats.totalSpeakers) / 10;
+    constexpr float updatesForFullConfidence = 10;
+    const float confidence = float(updates) / float(stats.totalSpeakers) / updatesForFullConfidence;
     stats.averageConfidence = std::min(confidence, 1.0f);
     logger_.info(fmt::format("Global stats - Speakers: {}, Duration: {:.1f}s, Avg confidence: {:.2f}, "
                              "With history: {}",

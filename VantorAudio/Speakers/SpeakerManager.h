@@ -29,7 +29,7 @@ public:
     float speakerThreshold;           ///< cosine distance below which a voice belongs to a speaker
     float embeddingThreshold;         ///< distance below which speech also changes the speaker's embedding
     float minSpeechDuration;          ///< seconds needed for a new speaker
-    float minEmbeddingUpdateDuration; ///< stored, but not used
+    float minEmbeddingUpdateDuration; ///< has no effect; kept for callers that set it
 
     /// Finds the speaker with this voice, or adds a new one, and returns the updated speaker. Returns nothing
     /// if the embedding has the wrong size or values that aren't finite. Also returns nothing if the voice is
@@ -40,8 +40,8 @@ public:
     /// determines what happens to existing speakers with the same id. With `preserveIfPermanent`, permanent
     /// ones stay unchanged.
     ///
-    /// Speakers created later get higher ids than these. Unless `mode` is `reset`, they also get higher ids
-    /// than all speakers before.
+    /// `assignSpeaker` later numbers new speakers after the highest number that was an id so far. The mode
+    /// `reset` forgets the ids of removed speakers.
     void initializeKnownSpeakers(const std::vector<Speaker>& speakers, SpeakerInitializationMode mode,
                                  bool preserveIfPermanent);
     void reset(bool keepIfPermanent);
@@ -60,14 +60,13 @@ public:
     std::optional<Speaker> getSpeaker(const std::string& id) const;
     std::size_t speakerCount() const { return speakers_.size(); }
     std::vector<std::string> speakerIds() const; ///< sorted as text
-    /// Returns ids, despite its name.
+    /// Despite its name, returns ids, just like `speakerIds`.
     std::vector<std::string> getCurrentSpeakerNames() const { return speakerIds(); }
     std::vector<std::string> permanentSpeakerIds() const;
     Database getAllSpeakers() const { return speakers_; } ///< a copy: the speakers may change meanwhile
     std::vector<Speaker> getSpeakerList() const;
 
-    /// Makes a speaker permanent. Functions with a parameter such as `keepIfPermanent` can leave permanent
-    /// speakers unchanged.
+    /// Makes a speaker permanent. Parameters such as `keepIfPermanent` protect permanent speakers.
     void makeSpeakerPermanent(const std::string& id) { setPermanent(id, true); }
     void revokePermanence(const std::string& id) { setPermanent(id, false); }
     void resetPermanentFlags();
@@ -101,14 +100,15 @@ public:
     /// Ignores a speaker whose embedding has values that aren't finite.
     void upsertSpeaker(const Speaker& speaker);
 
-    /// Moves the raw embedding of one segment to another speaker. Doesn't update current embeddings. Returns
-    /// false if the segment or a speaker is unknown.
+    /// Moves the raw embedding of one segment to another speaker. Leaves both speakers' `currentEmbedding` as
+    /// it is. Returns false if the segment or a speaker is unknown.
     bool reassignSegment(const std::string& segmentId, const std::string& from, const std::string& to);
 
     struct Stats {
         std::int64_t totalSpeakers = 0;
         float totalDuration = 0;
-        float averageConfidence = 0;          ///< average number of updates divided by 10, at most 1
+        /// How well the speakers are known: the mean number of updates divided by 10, but at most 1.
+        float averageConfidence = 0;
         std::int64_t speakersWithHistory = 0; ///< those with raw embeddings
         bool operator==(const Stats&) const = default;
     };

@@ -25,7 +25,7 @@ const AppLogger& logger() {
     return instance;
 }
 
-std::string text(float value) { return platform::numbers::toText(value, true); }
+std::string text(float value) { return platform::numbers::toText(value, /*keepsPointZero=*/true); }
 
 } // namespace
 
@@ -57,7 +57,7 @@ float cosineDistance(std::span<const float> a, std::span<const float> b) {
         return infinity;
     }
     float similarity = platform::dotProduct(a, b);
-    // Embeddings of length 1 needn't be scaled.
+    // Embeddings of unit length needn't be scaled.
     if (std::abs(squaredA - 1) > 0.001f || std::abs(squaredB - 1) > 0.001f)
         similarity /= std::sqrt(squaredA) * std::sqrt(squaredB);
     return 1 - std::clamp(similarity, -1.0f, 1.0f);
@@ -94,12 +94,16 @@ std::optional<std::vector<float>> updateEmbedding(const std::vector<float>& curr
 AssignmentDecision shouldAssignSpeaker(float distance, float duration, const AssignmentConfig& config) {
     constexpr float veryClose = 0.2f;
     const float confidence = 1 - distance;
-    const bool isLongEnough = duration >= config.minSpeakerDuration;
-    if (distance < veryClose) return {true, isLongEnough, confidence, "Very high confidence match"};
-    if (!(distance < config.maxDistanceForAssignment)) return {false, false, confidence, "Distance too far"};
-    if (duration < config.minSegmentDuration) return {false, false, confidence, "Duration too short"};
-    return {true, isLongEnough && distance <= config.maxDistanceForUpdate, confidence,
-            "Sufficient confidence and duration"};
+    const bool isLongEnoughToUpdate = duration >= config.minSpeakerDuration;
+    if (distance < veryClose)
+        return {/*shouldAssign=*/true, /*shouldUpdate=*/isLongEnoughToUpdate, confidence,
+                "Very high confidence match"};
+    if (!(distance < config.maxDistanceForAssignment))
+        return {.confidence = confidence, .reason = "Distance too far"};
+    if (duration < config.minSegmentDuration)
+        return {.confidence = confidence, .reason = "Duration too short"};
+    const bool shouldUpdate = isLongEnoughToUpdate && distance <= config.maxDistanceForUpdate;
+    return {/*shouldAssign=*/true, shouldUpdate, confidence, "Sufficient confidence and duration"};
 }
 
 ClosestSpeaker findClosestSpeaker(std::span<const float> embedding, std::span<const Speaker> candidates) {
@@ -128,13 +132,13 @@ SpeakerCreationResult validateSpeakerCreation(const std::string& id, const std::
 std::optional<Speaker> createSpeaker(const std::string& id, const std::optional<std::string>& name,
                                      float duration, const std::vector<float>& embedding,
                                      const AssignmentConfig& config) {
-    const auto [success, reason] = validateSpeakerCreation(id, name, duration, embedding, config);
-    if (!success) {
+    const auto [speaker, reason] = validateSpeakerCreation(id, name, duration, embedding, config);
+    if (!speaker) {
         logger().error("Failed to create speaker: " + reason);
         return std::nullopt;
     }
-    return Speaker(success->id, success->name, success->embedding, success->duration, success->createdAt,
-                   success->updatedAt);
+    return Speaker(speaker->id, speaker->name, speaker->embedding, speaker->duration, speaker->createdAt,
+                   speaker->updatedAt);
 }
 
 std::optional<RawEmbeddingAddition> addRawEmbedding(std::vector<RawEmbedding> embeddings,
@@ -147,7 +151,8 @@ std::optional<RawEmbeddingAddition> addRawEmbedding(std::vector<RawEmbedding> em
     }
     if (!embeddings.empty() && embeddings.size() >= maxCapacity) embeddings.erase(embeddings.begin());
     embeddings.emplace_back(segmentId, embedding, timestamp);
-    const bool shouldRecalculate = embeddings.size() > 2; // one or two don't replace the current one
+    // The mean of one or two embeddings is less reliable than the speaker's current embedding.
+    const bool shouldRecalculate = embeddings.size() > 2;
     return RawEmbeddingAddition{std::move(embeddings), shouldRecalculate};
 }
 
@@ -157,6 +162,7 @@ RawEmbeddingRemoval removeRawEmbedding(std::vector<RawEmbedding> embeddings, con
     if (found == embeddings.end()) return {std::move(embeddings), std::nullopt, false};
     RawEmbedding removed = std::move(*found);
     embeddings.erase(found);
+    // The current embedding still contains the removed one, so even the mean of one or two is better.
     const bool shouldRecalculate = !embeddings.empty();
     return {std::move(embeddings), std::move(removed), shouldRecalculate};
 }

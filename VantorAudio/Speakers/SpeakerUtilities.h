@@ -22,6 +22,7 @@ struct AssignmentConfig {
     float minSpeakerDuration = 4;           ///< shorter speech neither updates nor creates a speaker
     float minSegmentDuration = 1;           ///< shorter speech is assigned only if its distance is below 0.2
 
+    // Settings for computers, for phones, and for this program.
     static constexpr AssignmentConfig macOS() { return {}; }
     static constexpr AssignmentConfig iOS() { return {0.55f, 0.45f, 4, 1}; }
     static constexpr AssignmentConfig current() { return macOS(); }
@@ -44,15 +45,14 @@ namespace SpeakerUtilities {
 bool validateEmbedding(std::span<const float> embedding, float minMagnitude = 0.1f);
 /// Returns 0 for the same direction, up to 2 for opposite ones, and infinity if they can't be compared.
 float cosineDistance(std::span<const float> a, std::span<const float> b);
-/// Returns the mean, scaled to length 1, or nothing without embeddings. Ignores embeddings that don't have
+/// Returns the mean, scaled to unit length, or nothing without embeddings. Ignores embeddings that don't have
 /// the size of the first one.
 std::optional<std::vector<float>> averageEmbeddings(std::span<const std::vector<float>> embeddings);
-/// Returns the weighted mean of both embeddings, scaled to length 1. `alpha` is the weight of `current`, from
-/// 0 to 1. Returns nothing if the sizes differ or `newer` is invalid.
+/// Returns the weighted mean of both embeddings, scaled to unit length. `alpha` is the weight of `current`,
+/// from 0 to 1. Returns nothing if the sizes differ or `newer` is invalid.
 std::optional<std::vector<float>> updateEmbedding(const std::vector<float>& current,
                                                   const std::vector<float>& newer, float alpha);
-/// Like `updateEmbedding`, but without checks. Both embeddings must have the same size and be scaled to
-/// length 1.
+/// Like `updateEmbedding`, but without checks. Both embeddings must have the same size and unit length.
 std::vector<float> blend(std::vector<float> current, std::span<const float> newer, float alpha);
 
 AssignmentDecision shouldAssignSpeaker(float distance, float duration, const AssignmentConfig& config);
@@ -75,7 +75,7 @@ struct SpeakerCreationResult {
     std::optional<SpeakerCreationParams> success;
     std::string reason;
 };
-/// The default name is "Speaker 7" for the id "7".
+/// Checks whether this speech is enough for a new speaker. The default name is "Speaker 7" for the id "7".
 SpeakerCreationResult validateSpeakerCreation(const std::string& id, const std::optional<std::string>& name,
                                               float duration, const std::vector<float>& embedding,
                                               const AssignmentConfig& config);
@@ -83,14 +83,12 @@ std::optional<Speaker> createSpeaker(const std::string& id, const std::optional<
                                      float duration, const std::vector<float>& embedding,
                                      const AssignmentConfig& config);
 
-/// A speaker's raw embeddings after a change. If `shouldRecalculate` is true, the speaker's current embedding
-/// should be set to their mean.
+/// A speaker's raw embeddings after a change.
 struct RawEmbeddingAddition {
     std::vector<RawEmbedding> updated;
-    bool shouldRecalculate = false;
+    bool shouldRecalculate = false; ///< the caller should set the current embedding to the mean of `updated`
 };
-/// Adds an embedding, and drops the first one if the list is full. Returns nothing if the embedding is
-/// invalid.
+/// Adds an embedding, and drops the first one if the list is full. Returns nothing for an invalid embedding.
 std::optional<RawEmbeddingAddition> addRawEmbedding(std::vector<RawEmbedding> embeddings,
                                                     const std::string& segmentId,
                                                     const std::vector<float>& embedding,
@@ -99,7 +97,7 @@ std::optional<RawEmbeddingAddition> addRawEmbedding(std::vector<RawEmbedding> em
 struct RawEmbeddingRemoval {
     std::vector<RawEmbedding> updated;
     std::optional<RawEmbedding> removed;
-    bool shouldRecalculate = false;
+    bool shouldRecalculate = false; ///< the caller should set the current embedding to the mean of `updated`
 };
 RawEmbeddingRemoval removeRawEmbedding(std::vector<RawEmbedding> embeddings, const std::string& segmentId);
 std::vector<std::vector<float>> embeddingsOf(std::span<const RawEmbedding> embeddings);
@@ -108,10 +106,11 @@ struct SpeakerUpdateResult {
     std::optional<std::vector<float>> updatedMainEmbedding; ///< nothing if the embeddings can't be blended
     std::vector<RawEmbedding> updatedRawEmbeddings;
     float updatedDuration = 0;
+    /// The caller should use the mean of `updatedRawEmbeddings` instead of `updatedMainEmbedding`.
     bool shouldRecalculate = false;
 };
-/// Returns a speaker's values after another segment of speech. Returns nothing if the segment is too short or
-/// its embedding is invalid.
+/// Returns a speaker's values after another segment of speech. `alpha` is the weight of the current main
+/// embedding, from 0 to 1. Returns nothing if the segment is too short or its embedding is invalid.
 std::optional<SpeakerUpdateResult>
 updateSpeakerWithSegment(const std::vector<float>& currentMainEmbedding,
                          const std::vector<RawEmbedding>& currentRawEmbeddings, float currentDuration,
@@ -127,17 +126,17 @@ SpeakerMerge mergeSpeakers(const std::vector<RawEmbedding>& speaker1Raw, float s
                            const std::vector<RawEmbedding>& speaker2Raw, float speaker2Duration,
                            std::size_t maxCapacity = Speaker::maxRawEmbeddings);
 
-/// How much clean speech is needed for an embedding. Speech is clean while nobody else talks.
+/// How much clean speech is needed for an embedding. Speech is clean while nobody else talks. Only chunks in
+/// which the voice is similar to that in the speaker's most typical chunk, the medoid, count.
 struct CleanSpeechLimits {
     double minChunkCleanSpeech = 0; ///< seconds that a chunk needs
-    double minTotalCleanSpeech = 0; ///< seconds that a speaker's remaining chunks need together
-    float maxDistanceToMedoid = 2;  ///< chunks further from the medoid (the most typical one) are ignored
-    double minConsensus = 0;        ///< fraction of the clean speech that must be left, 0 to 1
-    std::int64_t minChunks = 1;     ///< number of chunks that must be left
+    double minTotalCleanSpeech = 0; ///< seconds that a speaker's similar chunks need together
+    float maxDistanceToMedoid = 2;  ///< cosine distance up to which chunks are similar; 2 for all chunks
+    double minConsensus = 0;        ///< fraction of the speaker's clean speech that must be in similar chunks
+    std::int64_t minChunks = 1;     ///< number of similar chunks that a speaker needs
 };
 /// Returns one embedding per speaker: the mean over their chunks, weighted by clean speech. Omits speakers
-/// with too little of it. The diarizer must have been told to keep the embeddings of its chunks
-/// (`exposeChunkEmbeddings`).
+/// with too little of it. The diarizer needs the setting `exposeChunkEmbeddings`.
 std::map<std::string, std::vector<float>> cleanEmbeddingsBySpeaker(const DiarizationResult& result,
                                                                    const CleanSpeechLimits& limits);
 
@@ -148,7 +147,8 @@ using Intervals = std::vector<Interval>;
 Intervals merged(Intervals intervals);
 /// Returns the parts of `from` that `taken` doesn't cover. `taken` must be sorted, as by `merged`.
 Intervals subtract(const Intervals& from, const Intervals& taken);
-/// Returns the seconds that each list covers. Time that several lists cover is divided equally among them.
+/// Returns the weight of each list: the seconds that it covers. Time that several lists cover is divided
+/// equally among them.
 std::vector<float> sharedWeights(std::span<const Intervals> lists);
 
 } // namespace SpeakerUtilities

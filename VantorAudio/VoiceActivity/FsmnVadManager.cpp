@@ -20,12 +20,13 @@ namespace {
 
 using platform::MLMultiArray;
 
-/// A recording is processed in chunks of 488,320 samples (30.5 s), which fit the longest input of the scorer.
 /// The preprocessor turns each 160 samples (10 ms) into a frame of 400 values.
-constexpr std::int64_t chunkLength = 488'320, frameHop = 160, featureWidth = 400;
-constexpr std::int64_t overlapFrames = 2; ///< shared by two chunks; the second one's results are dropped
-constexpr std::int64_t frameMs = 10;
+constexpr std::int64_t frameHop = 160, featureWidth = 400, frameMs = 10;
 constexpr std::array<std::int64_t, 4> frameBuckets{512, 1024, 2048, 3072}; ///< input lengths of the scorer
+/// A recording is processed in chunks of 30.52 s, which fit into the longest input.
+constexpr std::int64_t chunkLength = 3052 * frameHop;
+/// Consecutive chunks share this many frames. For these, the results of the later chunk are dropped.
+constexpr std::int64_t overlapFrames = 2;
 
 const ModelFamily family{"FSMN-VAD", "FsmnVadModels", Repo::fsmnVad, names::requiredModels()};
 
@@ -65,17 +66,17 @@ std::vector<float> FsmnVadManager::silenceProbabilities(std::span<const float> a
         const auto chunk =
             audio.subspan(std::size_t(start), std::size_t(std::min(chunkLength, length - start)));
         const std::vector<float> scores = chunkSilence(chunk);
-        const std::int64_t known = start == 0 ? 0 : overlapFrames;
-        if (known >= std::ssize(scores)) break;
-        silence.insert(silence.end(), scores.begin() + known, scores.end());
+        const std::int64_t dropped = start == 0 ? 0 : overlapFrames;
+        if (dropped >= std::ssize(scores)) break;
+        silence.insert(silence.end(), scores.begin() + dropped, scores.end());
         if (start + chunkLength >= length) break;
         // The next chunk begins with the last frames of this one.
         const std::int64_t next = (std::ssize(silence) - overlapFrames) * frameHop;
         if (next <= start) throw ASRError::processingFailed("FSMN-VAD preprocessor produced too few frames");
         start = next;
     }
-    NanCounter nanCounter;
-    for (const float& score : silence) nanCounter.add({&score, 1});
+    NanCounter nanCounter; // gets each frame separately, because a few without a number are harmless
+    for (const float& frame : silence) nanCounter.add({&frame, 1});
     nanCounter.throwIfAllNaN("FSMN-VAD scorer", "frames", AppLogger(family.loggerCategory),
                              ASRError::processingFailed);
     return silence;
@@ -104,8 +105,9 @@ std::vector<float> FsmnVadManager::chunkSilence(std::span<const float> chunk) co
 
 std::vector<FsmnVadSegment> FsmnVadManager::decide(std::span<const float> silence) {
     // A frame counts as speech if its probability of silence is at most 0.2. Speech begins when 15 of the
-    // last 20 frames count as speech, and lasts as long as at least 16 do.
-    constexpr float speechThreshold = 0.2f;
+    // last 20 frames count as speech, and lasts while 16 do. With exactly 15, it stops and begins again in
+    // alternate frames. That does no harm, because a segment ends only after a longer silence.
+    constexpr float maxSilenceProbability = 0.2f;
     constexpr int enterSpeech = 15, staySpeech = 16;
     // Lengths in frames of 10 ms. A segment starts 35 frames before speech is detected. It ends when there
     // have been 80 frames of silence, and its end is then set back by 70 frames. A segment of 6000 frames, a
@@ -127,7 +129,7 @@ std::vector<FsmnVadSegment> FsmnVadManager::decide(std::span<const float> silenc
     for (std::int64_t frame = 0; frame < std::ssize(silence); ++frame) {
         bool& oldest = recent[std::size_t(frame) % recent.size()];
         speechFrames -= oldest;
-        oldest = silence[std::size_t(frame)] <= speechThreshold;
+        oldest = silence[std::size_t(frame)] <= maxSilenceProbability;
         speechFrames += oldest;
         isSpeech = speechFrames >= (isSpeech ? staySpeech : enterSpeech);
         if (!start) {

@@ -37,7 +37,7 @@ public:
         return FsmnVadManager(FsmnVadModels::downloadAndLoad(progressHandler));
     }
 
-    /// The sound must be 16 kHz mono.
+    /// Returns the speech in a recording, which must be 16 kHz mono.
     std::vector<FsmnVadSegment> detect(std::span<const float> audio) const;
     /// Accepts any format. Also throws like AudioConverter.
     std::vector<FsmnVadSegment> detect(const platform::Path& file) const;

@@ -104,16 +104,17 @@ VadResult VadManager::processChunk(std::span<const float> given, const VadState&
     std::vector<float> chunk(given.begin(),
                              given.begin() + std::min<std::int64_t>(std::ssize(given), chunkSize));
     platform::replaceInvalidSamples(chunk);
+    // Repeat the last sample. A sudden drop to 0 would sound like a click.
     chunk.resize(chunkSize, chunk.empty() ? 0 : chunk.back());
 
     MLArrayCache& arrays = sharedMLArrayCache();
     // The network gets the last samples of the previous chunk, followed by this chunk.
-    const std::int64_t context = VadState::contextLength;
-    const auto audio = arrays.borrow({1, context + chunkSize}, MLMultiArrayDataType::float32);
+    constexpr std::int64_t contextLength = VadState::contextLength;
+    const auto audio = arrays.borrow({1, contextLength + chunkSize}, MLMultiArrayDataType::float32);
     const auto hidden = arrays.borrow({1, stateLength}, MLMultiArrayDataType::float32);
     const auto cell = arrays.borrow({1, stateLength}, MLMultiArrayDataType::float32);
-    copyPadded(inputState.context, VadState::contextLength, audio->data<float>());
-    copyPadded(chunk, chunkSize, audio->data<float>() + context);
+    copyPadded(inputState.context, contextLength, audio->data<float>());
+    copyPadded(chunk, chunkSize, audio->data<float>() + contextLength);
     copyPadded(inputState.hiddenState, stateLength, hidden->data<float>());
     copyPadded(inputState.cellState, stateLength, cell->data<float>());
 
@@ -130,11 +131,11 @@ VadResult VadManager::processChunk(std::span<const float> given, const VadState&
             output(*outputs, "new_cell_state", "new cell state output", stateLength);
     } catch (const platform::CancellationError&) {
         throw;
-    } catch (const platform::Error& error) {
+    } catch (const platform::Error& error) { // including the VadErrors from above
         logger().error(std::string("Model processing failed: ") + error.what());
         throw VadError(VadError::Case::modelProcessingFailed, error.what());
     }
-    result.outputState.context.assign(chunk.end() - context, chunk.end());
+    result.outputState.context.assign(chunk.end() - contextLength, chunk.end());
     result.isVoiceActive = result.probability >= config_.defaultThreshold;
     result.processingTime = platform::clocks::steadySeconds() - begin;
     return result;
@@ -169,7 +170,7 @@ std::vector<VadSegment> VadManager::segmentSpeech(const std::vector<VadResult>& 
     std::vector<float> probabilities;
     for (const VadResult& result : results) probabilities.push_back(result.probability);
     return VadSegmentation::segments(probabilities, totalSamples,
-                                     config.speechThreshold(config_.defaultThreshold), config);
+                                     config.effectiveSpeechThreshold(config_.defaultThreshold), config);
 }
 
 std::vector<std::vector<float>> VadManager::segmentSpeechAudio(std::span<const float> samples,
@@ -189,7 +190,8 @@ VadStreamResult VadManager::processStreamingChunk(std::span<const float> chunk, 
                                                   std::optional<int> timeResolution) const {
     config.validate();
     const VadResult chunkResult = processChunk(chunk, state.modelState);
-    const float speechThreshold = config.speechThreshold(config_.defaultThreshold);
+    const float speechThreshold = config.effectiveSpeechThreshold(config_.defaultThreshold),
+                silenceThreshold = config.effectiveNegativeThreshold(speechThreshold);
     const auto padding = std::int64_t(config.speechPadding * sampleRate);
     const auto minSilence = std::int64_t(config.minSilenceDuration * sampleRate);
 
@@ -199,23 +201,23 @@ VadStreamResult VadManager::processStreamingChunk(std::span<const float> chunk, 
     next.processedSamples += std::ssize(chunk);
     const auto report = [&](VadStreamEvent::Kind kind, std::int64_t sample) {
         VadStreamEvent event{kind, std::max<std::int64_t>(0, sample), {}};
-        if (timeResolution) {
+        if (timeResolution) { // the number of decimal places
             const double scale = std::pow(10, *timeResolution);
             event.time = std::round(double(event.sampleIndex) / sampleRate * scale) / scale;
         }
         result.event = event;
     };
+    const bool wasSpeaking = state.triggered;
     if (chunkResult.probability >= speechThreshold) {
         next.tempEndSample.reset();
-        if (!next.triggered) report(VadStreamEvent::Kind::speechStart, state.processedSamples - padding);
+        if (!wasSpeaking) report(VadStreamEvent::Kind::speechStart, state.processedSamples - padding);
         next.triggered = true;
-    } else if (next.triggered &&
-               chunkResult.probability < config.effectiveNegativeThreshold(speechThreshold)) {
-        // Speech ends only when the silence has lasted for `minSilence` after its first chunk.
-        // `tempEndSample` is the end of that chunk, so the silence began one chunk earlier.
+    } else if (wasSpeaking && chunkResult.probability < silenceThreshold) {
+        // The speech ends when `minSilence` has passed since the end of the first silent chunk.
         if (!next.tempEndSample) next.tempEndSample = next.processedSamples;
         if (next.processedSamples - *next.tempEndSample >= minSilence) {
-            report(VadStreamEvent::Kind::speechEnd, *next.tempEndSample + padding - std::ssize(chunk));
+            const std::int64_t silenceStart = *next.tempEndSample - std::ssize(chunk);
+            report(VadStreamEvent::Kind::speechEnd, silenceStart + padding);
             next.triggered = false;
             next.tempEndSample.reset();
         }

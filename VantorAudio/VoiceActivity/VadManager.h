@@ -30,7 +30,7 @@ struct VadConfig {
     platform::MLComputeUnits computeUnits = platform::MLComputeUnits::cpuAndNeuralEngine;
 };
 
-/// The detector's state between chunks. A recording starts with a default one.
+/// The detector's state between chunks. A recording starts with a default-constructed state.
 struct VadState {
     static constexpr std::size_t contextLength = 64; ///< samples
 
@@ -58,11 +58,13 @@ struct VadStreamEvent {
     bool operator==(const VadStreamEvent&) const = default;
 };
 
-/// The state of a live stream, which starts with a default one.
+/// The state of a live stream. A stream starts with a default-constructed state.
 struct VadStreamState {
     VadState modelState;
-    bool triggered = false;                    ///< somebody is speaking
-    std::optional<std::int64_t> tempEndSample; ///< end of the first silent chunk after speech
+    bool triggered = false; ///< somebody is speaking
+    /// Set during a pause in the speech: the end of its first silent chunk. The speech has ended if the
+    /// silence lasts for VadSegmentationConfig::minSilenceDuration from there on.
+    std::optional<std::int64_t> tempEndSample;
     std::int64_t processedSamples = 0;
 };
 
@@ -85,8 +87,8 @@ public:
     static constexpr int sampleRate = 16000;
     static constexpr std::int64_t chunkSize = 4096; ///< samples
 
-    /// Downloads the model if necessary, to the folder "Models" in `modelDirectory`. Without that, uses the
-    /// toolkit's own models root. Also throws like ModelHub.
+    /// Downloads the model if necessary, to the folder "Models" in `modelDirectory` or, by default, to the
+    /// folder of all VantorAudio's models. Also throws like ModelHub.
     explicit VadManager(const VadConfig& config = {},
                         const std::optional<platform::Path>& modelDirectory = {},
                         const ProgressHandler& progressHandler = {});

@@ -21,15 +21,16 @@ struct Pause {
     float minProbability;
 };
 
-/// Returns the pause at which to split speech that is too long, or nothing if there is none. Prefers the
-/// longest of the quiet pauses.
+/// Returns the pause at which to split speech that is too long, or nothing if there is none. This is the
+/// longest clear pause. If no pause is clear, the configuration chooses between the longest and the last one.
 std::optional<Pause> bestSplit(const std::vector<Pause>& pauses, const VadSegmentationConfig& config) {
-    std::vector<Pause> quiet;
-    std::copy_if(pauses.begin(), pauses.end(), std::back_inserter(quiet),
-                 [&](const Pause& pause) { return pause.minProbability <= config.silenceThresholdForSplit; });
     if (pauses.empty()) return std::nullopt;
-    if (quiet.empty() && !config.useMaxPossibleSilenceAtMaxSpeech) return pauses.back();
-    const std::vector<Pause>& candidates = quiet.empty() ? pauses : quiet;
+    std::vector<Pause> clear;
+    std::copy_if(pauses.begin(), pauses.end(), std::back_inserter(clear),
+                 [&](const Pause& pause) { return pause.minProbability <= config.silenceThresholdForSplit; });
+    const bool prefersLongest = config.useMaxPossibleSilenceAtMaxSpeech;
+    if (clear.empty() && !prefersLongest) return pauses.back();
+    const std::vector<Pause>& candidates = clear.empty() ? pauses : clear;
     return *std::max_element(candidates.begin(), candidates.end(),
                              [](const Pause& a, const Pause& b) { return a.duration < b.duration; });
 }
@@ -51,11 +52,11 @@ void pad(std::vector<Range>& ranges, std::int64_t padding, std::int64_t length) 
 
 } // namespace
 
-float VadSegmentationConfig::effectiveNegativeThreshold(float baseThreshold) const {
-    return negativeThreshold.value_or(std::max(baseThreshold - negativeThresholdOffset, 0.01f));
+float VadSegmentationConfig::effectiveNegativeThreshold(float speechThreshold) const {
+    return negativeThreshold.value_or(std::max(speechThreshold - negativeThresholdOffset, 0.01f));
 }
 
-float VadSegmentationConfig::speechThreshold(float detectorThreshold) const {
+float VadSegmentationConfig::effectiveSpeechThreshold(float detectorThreshold) const {
     return negativeThreshold ? std::min(*negativeThreshold + negativeThresholdOffset, 1.0f)
                              : detectorThreshold;
 }
@@ -79,8 +80,8 @@ std::vector<VadSegment> VadSegmentation::segments(std::span<const float> probabi
     const std::int64_t minSpeech = samples(config.minSpeechDuration), padding = samples(config.speechPadding);
     const std::int64_t minSilence = samples(config.minSilenceDuration);
     const std::int64_t minSilenceForSplit = samples(config.minSilenceAtMaxSpeech);
-    // Leaves room for the padding, and for the chunk in which the limit is noticed. Above 1e9 seconds, there
-    // is no limit.
+    // The padding is added later, and the length is checked only once per chunk. So subtract both from the
+    // configured maximum. Above 1e9 seconds, speech is never too long.
     const std::int64_t maxSpeech = config.maxSpeechDuration > 1e9
                                        ? std::numeric_limits<std::int64_t>::max()
                                        : std::max<std::int64_t>(0, samples(config.maxSpeechDuration) -
@@ -94,7 +95,7 @@ std::vector<VadSegment> VadSegmentation::segments(std::span<const float> probabi
     std::int64_t speechStart = -1; // -1 if nobody is speaking
     std::optional<Pause> silence;  // the current pause
     std::vector<Pause> pauses;     // earlier pauses in the same stretch of speech
-    const auto end = [&] {
+    const auto endStretch = [&] {
         speechStart = -1;
         silence.reset();
         pauses.clear();
@@ -116,18 +117,18 @@ std::vector<VadSegment> VadSegmentation::segments(std::span<const float> probabi
         if (now - speechStart > maxSpeech) {
             const auto split = bestSplit(pauses, config);
             add(speechStart, split ? split->start : now);
-            const bool isStillSpeaking = split && split->start + split->duration < now;
-            end();
-            if (!isStillSpeaking) continue;
+            const bool hasSpeechAfterPause = split && split->start + split->duration < now;
+            endStretch();
+            if (!hasSpeechAfterPause) continue;
             speechStart = split->start + split->duration;
         }
-        // From here on, the chunk is silent. After a long silence, the speech has ended.
-        if (!(probability < silenceThreshold)) continue;
+        const bool isSilent = probability < silenceThreshold;
+        if (!isSilent) continue;
         if (!silence) silence = Pause{now, 0, probability};
         silence->minProbability = std::min(silence->minProbability, probability);
         if (now - silence->start < minSilence) continue;
-        add(speechStart, silence->start);
-        end();
+        add(speechStart, silence->start); // the silence is so long that the speech has ended
+        endStretch();
     }
     if (speechStart >= 0) add(speechStart, totalSamples);
 

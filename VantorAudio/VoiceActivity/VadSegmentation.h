@@ -9,25 +9,26 @@ namespace vantor {
 
 /// The rules for when speech starts and ends. Durations are in seconds.
 struct VadSegmentationConfig {
-    double minSpeechDuration = 0.15;        ///< shorter stretches are dropped
-    double minSilenceDuration = 0.75;       ///< silence longer than this by a chunk ends a stretch
-    double maxSpeechDuration = 14;          ///< longer ones are split at a pause if possible; may be infinite
-    double speechPadding = 0.1;             ///< added on both sides of a stretch
-    float silenceThresholdForSplit = 0.3f;  ///< a split prefers pauses with a lower probability
-    std::optional<float> negativeThreshold; ///< see `effectiveNegativeThreshold`
+    double minSpeechDuration = 0.15;  ///< shorter stretches are dropped
+    double minSilenceDuration = 0.75; ///< how much silence after the first silent chunk ends a stretch
+    double maxSpeechDuration = 14;    ///< longer stretches are split, if possible at a pause; may be infinite
+    double speechPadding = 0.1;       ///< added on both sides of a stretch
+    float silenceThresholdForSplit = 0.3f;  ///< a pause is clear if the probability of speech falls to this
+    std::optional<float> negativeThreshold; ///< silence threshold; also determines the speech threshold
     float negativeThresholdOffset = 0.15f;  ///< speech threshold minus silence threshold
-    double minSilenceAtMaxSpeech = 0.098;   ///< only longer pauses are used for a split
-    /// Where to split if no pause is that quiet: at the longest pause or, if this is false, at the last one.
+    double minSilenceAtMaxSpeech = 0.098;   ///< only longer pauses are used for a split; by default, all are
+    /// A split is made at the longest clear pause. If no pause is clear, it is made at the longest one or, if
+    /// this setting is false, at the last one.
     bool useMaxPossibleSilenceAtMaxSpeech = true;
 
     /// Returns the silence threshold: a chunk with a lower probability of speech is silent. This is
-    /// `negativeThreshold` if it is set, otherwise `baseThreshold` - `negativeThresholdOffset`, but at least
-    /// 0.01.
-    float effectiveNegativeThreshold(float baseThreshold) const;
+    /// `negativeThreshold` if it is set. Otherwise, it is `speechThreshold` minus `negativeThresholdOffset`,
+    /// but at least 0.01.
+    float effectiveNegativeThreshold(float speechThreshold) const;
     /// Returns the speech threshold: a chunk with at least this probability is speech. This is
-    /// `detectorThreshold`, unless `negativeThreshold` is set: then it is `negativeThreshold` +
+    /// `detectorThreshold` unless `negativeThreshold` is set. Then it is `negativeThreshold` plus
     /// `negativeThresholdOffset`, but at most 1.
-    float speechThreshold(float detectorThreshold) const;
+    float effectiveSpeechThreshold(float detectorThreshold) const;
     /// Throws VadError `invalidConfiguration` for impossible values, such as a negative duration.
     void validate() const;
 };
@@ -47,8 +48,7 @@ struct VadSegment {
 
 namespace VadSegmentation {
 
-/// Returns the stretches of speech in a recording of `totalSamples` at 16 kHz, given one probability for each
-/// 4096 samples.
+/// Returns the speech in a recording of `totalSamples` at 16 kHz, given a probability for each 4096 samples.
 std::vector<VadSegment> segments(std::span<const float> probabilities, std::int64_t totalSamples,
                                  float speechThreshold, const VadSegmentationConfig& config);
 

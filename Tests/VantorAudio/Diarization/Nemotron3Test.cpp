@@ -1,3 +1,4 @@
+#include "Platform/Compute/Matrix.h"
 #include "Tests/Support/FolderContents.h"
 #include "Tests/Support/Resources.h"
 #include "Tests/VantorAudio/Diarization/Offline/DiarizationModels.h"
@@ -9,6 +10,7 @@
 
 #include <cmath>
 #include <filesystem>
+#include <random>
 
 using namespace vantor;
 using namespace diarizationModels;
@@ -16,93 +18,122 @@ using testing::ElementsAre;
 
 namespace {
 
-constexpr std::int64_t dims = 512, bands = 128, slots = 8;
-constexpr double hertz[] = {300, 1000, 2500, 6000}; ///< of the four voices
+/// The network's encoder turns eight mel frames of 10 ms ("subsampling") into a frame of 80 ms. This encoder
+/// frame is an embedding with 512 values ("dims").
+constexpr std::int64_t subsampling = 8, bands = 128, featuresPerFrame = subsampling * bands, dims = 512;
+constexpr std::int64_t slots = 8; ///< columns of the network's output, one for each speaker
+constexpr std::int64_t framesInAMinute = 60 * 100 + 1; ///< the results: one per 10 ms, the first at 0
 
-/// Returns the voice or -1. Each one has a quarter of the bands, and its own element of the embedding.
-int voiceIn(std::span<const float> embedding) {
-    const auto loudest = std::max_element(embedding.begin(), embedding.begin() + 4);
-    const float quietest = *std::min_element(embedding.begin(), embedding.begin() + 4);
-    return *loudest - quietest > 1 ? int(loudest - embedding.begin()) : -1;
+/// The voices are four tones, numbered from 0. Each is loud in a quarter of the bands. The mean of these
+/// bands becomes the voice's element of the embedding.
+constexpr double hertz[] = {300, 1000, 2500, 6000};
+constexpr std::int64_t bandsPerVoice = bands / 4, featuresPerVoice = subsampling * bandsPerVoice;
+constexpr int nobody = -1;
+
+int voiceOfFeature(std::size_t index) { return int(index % bands / bandsPerVoice); }
+
+/// Returns the mel features of these encoder frames, given who speaks in each.
+std::vector<float> featuresOf(std::span<const int> voices) {
+    std::vector<float> features(voices.size() * featuresPerFrame);
+    for (std::size_t i = 0; i < features.size(); ++i)
+        if (voiceOfFeature(i) == voices[i / featuresPerFrame]) features[i] = 5; // loud
+    return features;
 }
 
-std::vector<float> projection() {
-    std::vector<float> weights(1024 * dims);
-    for (std::size_t i = 0; i < 1024; ++i) weights[i * dims + i % bands / 32] = 1.0f / 256;
-    return weights;
-}
-
-std::vector<float> rows(const platform::MLFeatureProvider& input, const std::string& name) {
-    std::vector<float> values = input.multiArray(name)->toFloats();
-    const auto used = values.begin() + input.multiArray(name + "_lengths")->toInts()[0] * dims;
-    EXPECT_EQ(std::count(used, values.end(), 0.0f), values.end() - used) << name;
-    values.erase(used, values.end());
-    return values;
-}
-
-/// Knows voices only from the embeddings that are passed back to it: slots follow the order in which the
-/// voices first appear in cache, queue and chunk.
-Nemotron3Models scriptedNetwork(const Nemotron3Config& config) {
-    const std::int64_t packed = config.packedFrames(), chunkFrames = config.chunkEncFrames();
-    Ports inputs{{"packed", {{1, packed, dims}}},
-                 {"attn_bias", {{1, 1, 1, packed}}},
-                 {"output_mask", {{1, packed, 1}}}};
-    Ports outputs{{"speaker_preds", {{1, packed, slots}}}, {"speaker_preds_10ms", {{1, packed * 8, slots}}}};
-    if (!config.splitGraph) {
-        inputs = {{"chunk", {{1, chunkFrames * 8, bands}}},      {"chunk_lengths", {{1}}},
-                  {"spkcache", {{1, config.spkcacheLen, dims}}}, {"spkcache_lengths", {{1}}},
-                  {"fifo", {{1, config.fifoLen, dims}}},         {"fifo_lengths", {{1}}}};
-        outputs["chunk_pre_encode_embs"] = {{1, chunkFrames, dims}};
+/// Returns who speaks in each of the first `count` encoder frames.
+std::vector<int> voicesIn(const MLMultiArray& encoderFrames, std::int64_t count) {
+    std::vector<int> voices;
+    const std::vector<float> values = encoderFrames.toFloats();
+    for (std::int64_t frame = 0; frame < count; ++frame) {
+        const auto levels = std::span(values).subspan(std::size_t(frame * dims), std::size(hertz));
+        const auto [quietest, loudest] = std::minmax_element(levels.begin(), levels.end());
+        voices.push_back(*loudest - *quietest > 1 ? int(loudest - levels.begin()) : nobody);
     }
-    const auto network = [=](const platform::MLFeatureProvider& input) -> Outputs {
-        Outputs output;
-        std::vector<float> embeddings;
-        if (config.splitGraph) {
-            embeddings = input.multiArray("packed")->toFloats();
-            const auto mask = input.multiArray("output_mask")->toFloats(),
-                       bias = input.multiArray("attn_bias")->toFloats();
-            const auto used = std::count(mask.begin(), mask.end(), 1.0f);
-            EXPECT_EQ(std::count(bias.begin(), bias.begin() + used, 0.0f), used);
-            EXPECT_EQ(std::count(bias.begin(), bias.end(), -30000.0f), packed - used);
-            embeddings.resize(std::size_t(used * dims));
-        } else {
-            embeddings = rows(input, "spkcache");
-            for (const float value : rows(input, "fifo")) embeddings.push_back(value);
-            const auto features = input.multiArray("chunk")->toFloats();
-            const auto used = std::size_t(input.multiArray("chunk_lengths")->toInts()[0]) * bands;
-            const MLMultiArray own = zeros({1, chunkFrames, dims});
-            for (std::size_t i = 0; i < used; ++i)
-                own.data<float>()[i / 1024 * dims + i % bands / 32] += features[i] / 256;
-            embeddings.insert(embeddings.end(), own.data<float>(),
-                              own.data<float>() + (used + 1023) / 1024 * dims);
-            output.emplace("chunk_pre_encode_embs", own);
+    return voices;
+}
+
+/// Returns the network's output, in which the first voice has slot 0, the next one slot 1, and so on.
+/// `voices` begins with the frames that the diarizer remembers (in a cache and a queue), and ends with the
+/// new chunk. So if the diarizer forgets a voice, the slots change.
+Outputs predictions(const std::vector<int>& voices, const Nemotron3Config& config) {
+    const MLMultiArray every80ms = zeros({1, config.packedFrames(), slots}),
+                       every10ms = zeros({1, config.packedFrames() * subsampling, slots});
+    std::vector<int> voiceOfSlot;
+    for (std::int64_t frame = 0; frame < std::ssize(voices); ++frame) {
+        const int voice = voices[std::size_t(frame)];
+        if (voice == nobody) continue;
+        if (std::ranges::count(voiceOfSlot, voice) == 0) voiceOfSlot.push_back(voice);
+        const std::int64_t slot = std::ranges::find(voiceOfSlot, voice) - voiceOfSlot.begin();
+        every80ms.set({0, frame, slot}, 0.9);
+        for (std::int64_t i = 0; i < subsampling; ++i) every10ms.set({0, frame * subsampling + i, slot}, 0.9);
+    }
+    return {{"speaker_preds", every80ms}, {"speaker_preds_10ms", every10ms}};
+}
+
+/// Does the encoder's work.
+MLMultiArray encoded(const std::vector<float>& features, std::int64_t frames) {
+    platform::Matrix<float> result(std::size_t(frames), dims);
+    for (std::size_t i = 0; i < features.size(); ++i)
+        result(i / featuresPerFrame, std::size_t(voiceOfFeature(i))) += features[i] / featuresPerVoice;
+    return MLMultiArray::ofFloats({1, frames, dims}, {result.values().begin(), result.values().end()});
+}
+
+/// Returns a network that gets cache ("spkcache") and queue ("fifo") encoded, and the chunk as mel frames.
+platform::MLModel wholeNetwork(const Nemotron3Config& config) {
+    const Ports inputs{{"spkcache", {}}, {"spkcache_lengths", {}}, {"fifo", {}}, {"fifo_lengths", {}},
+                       {"chunk", {}},    {"chunk_lengths", {}}};
+    const Ports outputs{{"speaker_preds", {}}, {"speaker_preds_10ms", {}}, {"chunk_pre_encode_embs", {}}};
+    return makeModel(inputs, outputs, [=](const platform::MLFeatureProvider& input) -> Outputs {
+        std::vector<int> voices;
+        for (const std::string name : {"spkcache", "fifo"}) {
+            const MLMultiArray memory = *input.multiArray(name);
+            const std::int64_t used = input.multiArray(name + "_lengths")->toInts()[0];
+            for (const int voice : voicesIn(memory, used)) voices.push_back(voice);
+            const std::vector<float> values = memory.toFloats();
+            EXPECT_EQ(std::count(values.begin() + used * dims, values.end(), 0.0f),
+                      memory.count() - used * dims)
+                << "the unused rest must be zero: " << name;
         }
-        const MLMultiArray predictions = zeros({1, packed, slots}), fine = zeros({1, packed * 8, slots});
-        std::vector<int> known;
-        for (std::size_t frame = 0; frame < embeddings.size() / dims; ++frame) {
-            const int voice = voiceIn(std::span(embeddings).subspan(frame * dims, dims));
-            if (voice < 0) continue;
-            auto place = std::find(known.begin(), known.end(), voice);
-            if (place == known.end()) place = known.insert(known.end(), voice);
-            const std::size_t slot = std::size_t(place - known.begin());
-            predictions.data<float>()[frame * slots + slot] = 0.9f;
-            for (std::size_t i = 0; i < 8; ++i) fine.data<float>()[(frame * 8 + i) * slots + slot] = 0.9f;
-        }
-        output.emplace("speaker_preds", predictions);
-        output.emplace("speaker_preds_10ms", fine);
-        return output;
-    };
-    return {config, makeModel(inputs, outputs, network), std::vector<float>(dims),
-            config.splitGraph ? projection() : std::vector<float>()};
+        const MLMultiArray chunk = encoded(input.multiArray("chunk")->toFloats(), config.chunkEncFrames());
+        const std::int64_t melFrames = input.multiArray("chunk_lengths")->toInts()[0];
+        const std::int64_t used = (melFrames + subsampling - 1) / subsampling; // rounded up
+        for (const int voice : voicesIn(chunk, used)) voices.push_back(voice);
+
+        Outputs answer = predictions(voices, config);
+        answer.emplace("chunk_pre_encode_embs", chunk);
+        return answer;
+    });
+}
+
+/// Returns a network without encoder, which the program then runs itself. So the network gets cache, queue
+/// and chunk as encoder frames, all in one array. The other two inputs tell which frames are in use.
+platform::MLModel splitNetwork(const Nemotron3Config& config) {
+    const Ports inputs{{"packed", {}}, {"attn_bias", {}}, {"output_mask", {}}};
+    const Ports outputs{{"speaker_preds", {}}, {"speaker_preds_10ms", {}}};
+    return makeModel(inputs, outputs, [=](const platform::MLFeatureProvider& input) -> Outputs {
+        const std::vector<float> mask = input.multiArray("output_mask")->toFloats(),
+                                 bias = input.multiArray("attn_bias")->toFloats();
+        const auto used = std::count(mask.begin(), mask.end(), 1.0f);
+        constexpr float ignored = -30000; // makes a real network ignore the frame
+        EXPECT_EQ(std::count(bias.begin(), bias.begin() + used, 0.0f), used);
+        EXPECT_EQ(std::count(bias.begin(), bias.end(), ignored), config.packedFrames() - used);
+        return predictions(voicesIn(*input.multiArray("packed"), used), config);
+    });
 }
 
 Nemotron3Diarizer makeDiarizer(const std::string& preset) {
     const Nemotron3Config config = *Nemotron3Config::preset(preset);
-    return {config, scriptedNetwork(config)};
+    const std::vector<float> silence(dims);
+    if (!config.splitGraph) return {config, {config, wholeNetwork(config), silence}};
+    platform::Matrix<float> encoder(featuresPerFrame, dims); // does the same as `encoded`
+    for (std::size_t i = 0; i < featuresPerFrame; ++i)
+        encoder(i, std::size_t(voiceOfFeature(i))) = 1.0f / featuresPerVoice;
+    return {config,
+            {config, splitNetwork(config), silence, {encoder.values().begin(), encoder.values().end()}}};
 }
 
 struct Turn {
-    double start, end;
+    double start, end; ///< seconds
     int voice;
 };
 std::vector<float> sound(double seconds, const std::vector<Turn>& turns) {
@@ -113,6 +144,11 @@ std::vector<float> sound(double seconds, const std::vector<Turn>& turns) {
     return samples;
 }
 
+std::vector<Nemotron3Segment> turns(const Nemotron3ChunkResult& result, float minSeconds) {
+    return Nemotron3Diarizer::segments(result.probabilities, result.frameCount, slots, /*threshold=*/0.5f,
+                                       Nemotron3Config::outputFrameSeconds, minSeconds);
+}
+
 } // namespace
 
 TEST(Nemotron3Diarizer, RemembersFourVoicesForAnHour) {
@@ -121,106 +157,117 @@ TEST(Nemotron3Diarizer, RemembersFourVoicesForAnHour) {
         Nemotron3Diarizer diarizer = makeDiarizer(preset);
         const Nemotron3Config& config = diarizer.config();
 
-        // The fourth voice starts after ten minutes, and the second is silent for half an hour.
-        constexpr std::size_t minute = 750, hour = 60 * minute;
-        std::vector<int> voices;
-        for (unsigned random = 1; voices.size() < hour;) {
-            random = random * 1664525 + 1013904223;
-            const int voice =
-                voices.size() < 3 * minute ? int(voices.size() / minute) : int(random >> 29) - 2;
-            const bool isThere = voice == 3   ? voices.size() > 10 * minute
-                                 : voice == 1 ? voices.size() < 15 * minute || voices.size() > 45 * minute
-                                              : voice < 4;
-            voices.insert(voices.end(), 10 + (random >> 8) % 60, isThere ? std::max(voice, -1) : -1);
+        // Voices 0 to 2 speak for a minute each. From then on, it is random who speaks, if anybody. But voice
+        // 3 isn't heard in the first ten minutes, and voice 1 is silent for half an hour.
+        constexpr std::size_t minute = 60'000 / 80, hour = 60 * minute; // in encoder frames of 80 ms
+        std::vector<int> voices;                                        // in each frame
+        for (std::minstd_rand random; voices.size() < hour;) {
+            const std::size_t now = voices.size(), length = 10 + random() % 60;
+            int voice = now < 3 * minute ? int(now / minute) : int(random() % 5) - 1;
+            if (voice == 3 && now <= 10 * minute) voice = nobody;
+            if (voice == 1 && now >= 15 * minute && now <= 45 * minute) voice = nobody;
+            voices.insert(voices.end(), length, voice);
         }
         voices.resize(hour);
 
-        std::size_t wrong = 0, speech = 0;
+        std::size_t wrong = 0, speech = 0; // in frames of 10 ms
         for (std::size_t start = 0; start < hour; start += std::size_t(config.chunkLen)) {
-            const std::size_t end = std::min(hour, start + std::size_t(config.chunkLen)),
-                              last = std::min(hour, end + std::size_t(config.chunkRightContext));
-            std::vector<float> features((last - start) * 1024);
-            for (std::size_t i = 0; i < features.size(); ++i)
-                features[i] = int(i % bands / 32) == voices[start + i / 1024] ? 5 : 0;
-            const auto result =
-                diarizer.step({features, std::int64_t(last - start) * 8, 0, std::int64_t(last - end) * 8});
-            ASSERT_EQ(result.frameCount, std::int64_t(end - start) * 8);
+            const std::size_t end = std::min(hour, start + std::size_t(config.chunkLen));
+            const std::size_t contextEnd = std::min(hour, end + std::size_t(config.chunkRightContext));
+            const auto chunk = std::span(voices).subspan(start, contextEnd - start);
+            const std::vector<float> features = featuresOf(chunk);
+            const auto result = diarizer.step({.features = features,
+                                               .length = std::ssize(chunk) * subsampling,
+                                               .rightContext = std::int64_t(contextEnd - end) * subsampling});
+            ASSERT_EQ(result.frameCount, std::int64_t(end - start) * subsampling);
+            // The voices have appeared in the order of their numbers, so each has the slot with its number.
             for (std::size_t i = 0; i < result.probabilities.size(); ++i) {
-                const bool speaks = voices[start + i / slots / 8] == int(i % slots);
+                const std::size_t slot = i % slots, frame = start + i / slots / subsampling;
+                const bool speaks = voices[frame] == int(slot);
                 wrong += speaks != (result.probabilities[i] > 0.5f);
                 speech += speaks;
             }
         }
         EXPECT_EQ(wrong, 0u);
-        EXPECT_GT(speech, hour);
-        EXPECT_EQ(diarizer.state().spkcacheLength, 264);
+        EXPECT_GT(speech, hour / 8 * subsampling) << "somebody speaks for at least an eighth of the time";
+        EXPECT_EQ(diarizer.state().spkcacheLength, 264) << "the cache is full";
     }
 }
 
 TEST(Nemotron3Diarizer, LiveResultsMatchThoseOfAWholeRecording) {
-    const std::vector<float> samples =
-        sound(60, {{1, 5, 2}, {6, 20, 0}, {20, 31, 3}, {40, 45, 2}, {46, 60, 0}});
+    const std::vector<Turn> spoken{{1, 5, 2}, {6, 20, 0}, {20, 31, 3}, {40, 45, 2}, {46, 60, 0}};
+    const std::vector<float> samples = sound(60, spoken);
     for (const std::string preset : {"low", "offline", "fast32-split"}) {
         SCOPED_TRACE(preset);
         Nemotron3Diarizer diarizer = makeDiarizer(preset);
         const auto whole = diarizer.processComplete(samples);
-        EXPECT_EQ(whole.frameCount, 6001);
-        std::vector<std::int64_t> order;
-        for (const auto& turn :
-             Nemotron3Diarizer::segments(whole.probabilities, whole.frameCount, slots, 0.5f, 0.01f, 0.5f))
-            order.push_back(turn.speakerIndex);
-        EXPECT_THAT(order, ElementsAre(0, 1, 2, 0, 1));
+        EXPECT_EQ(whole.frameCount, framesInAMinute);
+        std::vector<std::int64_t> speakers; // numbered as they appear
+        for (const auto& turn : turns(whole, /*minSeconds=*/0.5f)) speakers.push_back(turn.speakerIndex);
+        EXPECT_THAT(speakers, ElementsAre(0, 1, 2, 0, 1));
 
         diarizer.reset();
         std::vector<float> live;
-        const auto take = [&](const std::vector<Nemotron3ChunkResult>& results) {
+        const auto collect = [&](const std::vector<Nemotron3ChunkResult>& results) {
             for (const auto& result : results)
                 live.insert(live.end(), result.probabilities.begin(), result.probabilities.end());
         };
-        for (std::size_t start = 0; start < samples.size(); start += 7001) {
+        constexpr std::size_t pieceLength = 7001;
+        for (std::size_t start = 0; start < samples.size(); start += pieceLength) {
             diarizer.appendAudio(
-                std::span(samples).subspan(start, std::min<std::size_t>(7001, samples.size() - start)));
-            take(diarizer.processBufferedAudio());
+                std::span(samples).subspan(start, std::min(pieceLength, samples.size() - start)));
+            collect(diarizer.processBufferedAudio());
         }
-        take(diarizer.finishStream());
+        collect(diarizer.finishStream());
         EXPECT_TRUE(diarizer.finishStream().empty());
         EXPECT_EQ(live, whole.probabilities);
-        EXPECT_EQ(diarizer.streamedFrameCount(), 6001);
-        EXPECT_THROW(diarizer.appendAudio(samples), Nemotron3Error);
+        EXPECT_EQ(diarizer.streamedFrameCount(), framesInAMinute);
+        EXPECT_THROW(diarizer.appendAudio(samples), Nemotron3Error) << "the stream has ended";
     }
 }
 
 TEST(Nemotron3Diarizer, WaitsForAWholeChunk) {
     Nemotron3Diarizer diarizer = makeDiarizer("low");
-    diarizer.appendAudio(std::vector<float>(16735));
+    constexpr std::size_t chunk = 9 * subsampling, rightContext = 4 * subsampling; // in mel frames
+    // There is a mel frame every 160 samples. It needs 256 samples after its middle.
+    constexpr std::size_t samples = (chunk + rightContext - 1) * 160 + 256;
+    diarizer.appendAudio(std::vector<float>(samples - 1));
     EXPECT_TRUE(diarizer.processBufferedAudio().empty());
     diarizer.appendAudio(std::vector<float>(1));
     const auto results = diarizer.processBufferedAudio();
     ASSERT_EQ(results.size(), 1u);
-    EXPECT_EQ(results[0].frameCount, 72);
+    EXPECT_EQ(results[0].frameCount, chunk);
     EXPECT_EQ(diarizer.processComplete({}).frameCount, 0);
 }
 
 TEST(Nemotron3Diarizer, SkipsSilentChunks) {
     Nemotron3Diarizer diarizer = makeDiarizer("offline");
+    constexpr std::int64_t chunk = 340 * subsampling; // frames of 10 ms
     const std::vector<float> samples = sound(60, {{1, 59, 2}});
-    for (const std::size_t heardFrames : {0, 2720}) {
-        const auto result = diarizer.processComplete(samples, std::vector<bool>(heardFrames, true));
-        EXPECT_EQ(result.frameCount, 6001);
-        EXPECT_EQ(diarizer.lastProfile().skippedChunks, heardFrames == 0 ? 3 : 2);
-        EXPECT_EQ(diarizer.lastProfile().chunkCount, heardFrames == 0 ? 0 : 1);
-        const auto turns =
-            Nemotron3Diarizer::segments(result.probabilities, result.frameCount, slots, 0.5f, 0.01f, 0);
-        ASSERT_EQ(turns.size(), heardFrames == 0 ? 0u : 1u);
-        for (const auto& turn : turns) EXPECT_FLOAT_EQ(turn.endSeconds, 27.2f);
+    for (const int speechChunks : {0, 1}) { // of the recording's three
+        const std::vector<bool> speechMask(std::size_t(speechChunks * chunk), true); // silent after its end
+        const auto result = diarizer.processComplete(samples, speechMask);
+        EXPECT_EQ(result.frameCount, framesInAMinute);
+        EXPECT_EQ(diarizer.lastProfile().skippedChunks, 3 - speechChunks);
+        EXPECT_EQ(diarizer.lastProfile().chunkCount, speechChunks);
+        const auto found = turns(result, /*minSeconds=*/0);
+        ASSERT_EQ(std::ssize(found), speechChunks);
+        for (const auto& turn : found) EXPECT_FLOAT_EQ(turn.endSeconds, float(chunk) * 0.01f);
     }
 }
 
 TEST(Nemotron3Diarizer, ConvertsProbabilitiesToTurns) {
-    const std::vector<float> probabilities{0.5f, 0.9f, 0.6f, 0.9f, 0.6f, 0.1f, 0.1f, 0.1f, 0.9f, 0.1f};
-    EXPECT_THAT(Nemotron3Diarizer::segments(probabilities, 5, 2, 0.5f, 1, 0),
+    // In each frame, the probabilities of two speakers.
+    const platform::Matrix<float> frames{
+        {0.5f, 0.9f}, {0.6f, 0.9f}, {0.6f, 0.1f}, {0.1f, 0.1f}, {0.9f, 0.1f}};
+    const auto turns = [&](float minSeconds) {
+        return Nemotron3Diarizer::segments(frames.values(), /*frameCount=*/5, /*numSpeakers=*/2,
+                                           /*threshold=*/0.5f, /*frameSeconds=*/1, minSeconds);
+    };
+    // Speaker, start and end.
+    EXPECT_THAT(turns(/*minSeconds=*/0),
                 ElementsAre(Nemotron3Segment{1, 0, 2}, Nemotron3Segment{0, 1, 3}, Nemotron3Segment{0, 4, 5}));
-    EXPECT_EQ(Nemotron3Diarizer::segments(probabilities, 5, 2, 0.5f, 1, 2).size(), 2u);
+    EXPECT_EQ(turns(/*minSeconds=*/2).size(), 2u);
 }
 
 TEST(Nemotron3Config, HasPresets) {
@@ -230,9 +277,11 @@ TEST(Nemotron3Config, HasPresets) {
     };
     EXPECT_EQ(fileOf("offline"), "monolithic/v2/Nemotron3Diarizer_offline.mlmodelc");
     EXPECT_EQ(fileOf("c128-split-w8a8-int8"), "split/Nemotron3Diarizer_c128_split_w8a8_int8.mlmodelc");
-    for (const char* name : {"Offline", "-int8", "none-int8", ""}) EXPECT_EQ(fileOf(name), "") << name;
-    EXPECT_EQ(Nemotron3Config().packedFrames(), 684);
-    EXPECT_DOUBLE_EQ(Nemotron3Config().latencySeconds(), 30.4);
+    for (const char* unknown : {"Offline", "-int8", "none-int8", ""})
+        EXPECT_EQ(fileOf(unknown), "") << unknown;
+    constexpr int cache = 264, queue = 40, chunk = 340, rightContext = 40;
+    EXPECT_EQ(Nemotron3Config().packedFrames(), cache + queue + chunk + rightContext);
+    EXPECT_DOUBLE_EQ(Nemotron3Config().latencySeconds(), (chunk + rightContext) * 0.08);
 }
 
 class Nemotron3ModelsTest : public HubTest {};
@@ -240,9 +289,13 @@ class Nemotron3ModelsTest : public HubTest {};
 TEST_F(Nemotron3ModelsTest, KeepsOldWeightsUntilTheNewOnesAreComplete) {
     namespace files = platform::files;
     const auto config = *Nemotron3Config::preset("low");
-    const std::string model = "monolithic/v2/" + config.modelFileName;
-    // A network of another kind takes its place: everything works until it is asked for its inputs.
-    std::map<std::string, std::string> published{{"learnable_sil_emb.bin", std::string(4 * dims, '\0')}};
+    const std::string model = "monolithic/v2/" + config.modelFileName, newestRelease = "ga-2026-09-23";
+    // A small network of another kind stands in. So loading fetches the files, but then fails.
+    const auto load = [&] {
+        EXPECT_THROW(Nemotron3Models::loadFromHuggingFace(config, root.path()), Nemotron3Error);
+    };
+    std::map<std::string, std::string> published{
+        {"learnable_sil_emb.bin", std::string(sizeof(float) * dims, '\0')}};
     const platform::Path standIn = test::resources() / "voices-mini/speaker-diarization/PldaRho.mlmodelc";
     published.merge(test::contentsOf(standIn, model + "/"));
     const RepoInfo& repo = repoInfo(Repo::nemotron3Diarization);
@@ -254,23 +307,23 @@ TEST_F(Nemotron3ModelsTest, KeepsOldWeightsUntilTheNewOnesAreComplete) {
     }
     files::write(older / "learnable_sil_emb.bin", "old");
     const auto before = test::contentsOf(older);
-    const auto load = [&] { Nemotron3Models::loadFromHuggingFace(config, root.path()); };
-    EXPECT_THROW(load(), Nemotron3Error) << "no hub";
-    EXPECT_TRUE(
-        logged("Cached Nemotron 3 models are from an earlier release; replacing with ga-2026-09-23."));
+    load(); // while the hub has no such model
+    EXPECT_TRUE(logged("Cached Nemotron 3 models are from an earlier release; replacing with " +
+                       newestRelease + "."));
     EXPECT_EQ(test::contentsOf(older), before);
 
     server.add(repo.remotePath, published);
-    EXPECT_THROW(load(), Nemotron3Error);
-    EXPECT_EQ(transfers(), 1u) << "the model is the same";
+    load();
+    EXPECT_EQ(transfers(), 1u) << "only learnable_sil_emb.bin has changed";
     EXPECT_EQ(test::contentsOf(older), before);
-    const platform::Path folder = root / (".releases/0001-" + std::string(40, 'a')) / repo.folderName;
-    EXPECT_EQ(files::read(folder / ".vantoraudio-nemotron3-weights"), "ga-2026-09-23\n");
-    EXPECT_EQ(files::read(folder / "learnable_sil_emb.bin"), published.at("learnable_sil_emb.bin"));
+    const std::string commit(40, 'a'); // as on the hub
+    const platform::Path newer = root / (".releases/0001-" + commit) / repo.folderName;
+    EXPECT_EQ(files::read(newer / ".vantoraudio-nemotron3-weights"), newestRelease + "\n");
+    EXPECT_EQ(files::read(newer / "learnable_sil_emb.bin"), published.at("learnable_sil_emb.bin"));
 
-    // The marker alone doesn't prove a model: missing files are fetched again.
-    std::filesystem::remove(folder / "learnable_sil_emb.bin");
-    const std::size_t transferred = transfers();
-    EXPECT_THROW(Nemotron3Models::loadFromHuggingFace(config, root.path()), Nemotron3Error);
-    EXPECT_EQ(transfers(), transferred + 1);
+    // Although the folder is marked as the newest release, missing files are fetched again.
+    std::filesystem::remove(newer / "learnable_sil_emb.bin");
+    const std::size_t transfersBefore = transfers();
+    load();
+    EXPECT_EQ(transfers(), transfersBefore + 1);
 }

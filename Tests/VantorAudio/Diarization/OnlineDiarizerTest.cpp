@@ -10,6 +10,7 @@
 #include "VantorAudio/Recognition/ASRError.h"
 #include "VantorAudio/Speakers/CampPlusEmbedder.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include <cmath>
@@ -24,96 +25,121 @@ using testing::IsEmpty;
 
 namespace {
 
-constexpr std::int64_t frames = 589;
-constexpr double frameStep = 0.016875;
+constexpr std::int64_t windowLength = 160'000, frames = 589; ///< samples and frames in ten seconds
 
-/// In the sound of these tests, a sample of c / 10 stands for class c of the segmentation: 0.1 and 0.2 are
-/// single voices, 0.4 is both.
-std::int64_t classAt(const float* sound, std::int64_t frame) {
-    return std::lround(sound[frame * 160'000 / frames] * 10);
+/// Stands in for models that are loaded, but never run.
+const platform::Path anyModel = test::resources() / "voices-mini/speaker-diarization/PldaRho.mlmodelc";
+
+/// The segmentation network's numbers for who speaks. In these tests, they are the values of the samples.
+constexpr int first = 1, second = 2, third = 3, firstAndSecond = 4; // 0 is nobody
+
+int speakerIn(const MLMultiArray& sound, std::int64_t frame) {
+    return int(sound.data<float>()[frame * windowLength / frames]);
 }
 
-DiarizerModels soundIsClass(const std::string& embeddingName = "embedding",
-                            const MLMultiArray::Shape& describedOutput = {1, frames, 7}) {
-    return {
-        makeModel({{"audio", {{1, 1, 160'000}}}}, {{"segments", {describedOutput}}},
-                  [](const platform::MLFeatureProvider& input) {
-                      const MLMultiArray sound = *input.multiArray("audio"), scores = zeros({1, frames, 7});
-                      for (std::int64_t i = 0; i < frames; ++i)
-                          scores.set({0, i, classAt(sound.data<float>(), i)}, 1);
-                      return Outputs{{"segments", scores}};
-                  }),
-        // The embedding counts how often each class was listened to.
-        makeModel({{"waveform", {{3, 160'000}}}, {"mask", {{3, frames}}}}, {{embeddingName, {{3, 256}}}},
-                  [=](const platform::MLFeatureProvider& input) {
-                      const MLMultiArray sound = *input.multiArray("waveform"),
-                                         mask = *input.multiArray("mask"), embedding = zeros({3, 256});
-                      for (std::int64_t i = 0; i < frames; ++i)
-                          embedding.data<float>()[classAt(sound.data<float>(), i)] += mask.data<float>()[i];
-                      return Outputs{{embeddingName, embedding}};
-                  })};
+/// Returns networks that read such sound.
+DiarizerModels scriptedModels(const std::string& embeddingName = "embedding",
+                              const MLMultiArray::Shape& describedOutput = {1, frames, 7}) {
+    return {makeModel({{"audio", {{1, 1, windowLength}}}}, {{"segments", {describedOutput}}},
+                      [](const platform::MLFeatureProvider& input) {
+                          const MLMultiArray scores = zeros({1, frames, 7});
+                          for (std::int64_t i = 0; i < frames; ++i)
+                              scores.set({0, i, speakerIn(*input.multiArray("audio"), i)}, 1);
+                          return Outputs{{"segments", scores}};
+                      }),
+            // The mask tells which frames to listen to. The embedding counts whom the network heard in them.
+            makeModel({{"waveform", {{3, windowLength}}}, {"mask", {{3, frames}}}},
+                      {{embeddingName, {{3, 256}}}}, [=](const platform::MLFeatureProvider& input) {
+                          const MLMultiArray mask = *input.multiArray("mask"), embedding = zeros({3, 256});
+                          for (std::int64_t i = 0; i < frames; ++i)
+                              embedding.data<float>()[speakerIn(*input.multiArray("waveform"), i)] +=
+                                  mask.data<float>()[i];
+                          return Outputs{{embeddingName, embedding}};
+                      })};
 }
 
-void addVoice(std::vector<float>& sound, double start, double end, float value) {
-    std::fill(sound.begin() + std::int64_t(start * 16000), sound.begin() + std::int64_t(end * 16000), value);
+/// Returns 25 seconds of sound. The diarizer processes them in chunks of up to ten.
+std::vector<float> conversation() {
+    std::vector<float> sound(25 * 16000);
+    const auto speak = [&](double start, double end, int who) {
+        std::fill(sound.begin() + std::int64_t(start * 16000), sound.begin() + std::int64_t(end * 16000),
+                  who);
+    };
+    speak(0, 4, first);
+    speak(4, 5, firstAndSecond);
+    speak(5, 8, second);
+    speak(12, 14, second);
+    speak(21, 21.5, first);  // too short for a turn
+    sound[10 * 16000] = NAN; // a driver's glitch
+    return sound;
 }
 
+/// Returns lines like "1: 0-2.99": the speaker, and when they talk.
 std::vector<std::string> text(const std::vector<TimedSpeakerSegment>& turns) {
     std::vector<std::string> lines;
-    for (const auto& turn : turns) {
-        std::ostringstream line;
-        line.precision(3);
-        line << turn.speakerId << " " << turn.startTimeSeconds << " " << turn.endTimeSeconds;
-        lines.push_back(line.str());
-    }
+    for (const auto& turn : turns)
+        lines.push_back(
+            fmt::format("{}: {:.3g}-{:.3g}", turn.speakerId, turn.startTimeSeconds, turn.endTimeSeconds));
     return lines;
 }
 
-} // namespace
-
 TEST(DiarizerManager, RecognisesVoicesAcrossChunksAndCalls) {
-    DiarizerManager diarizer({.debugMode = true, .exposeChunkEmbeddings = true});
-    EXPECT_THROW(diarizer.performCompleteDiarization({}), DiarizerError);
-    diarizer.initialize(soundIsClass());
-    std::vector<float> sound(25 * 16000);
-    addVoice(sound, 0, 5, 0.1f);
-    addVoice(sound, 4, 5, 0.4f); // both at once: part of both turns, but of no embedding
-    addVoice(sound, 5, 8, 0.2f);
-    addVoice(sound, 12, 14, 0.2f);
-    addVoice(sound, 21, 21.5, 0.1f);     // too short for a turn
-    sound[530 * 160'000 / frames] = NAN; // a driver's glitch
-    std::vector<double> progress;
-    const auto result = diarizer.performCompleteDiarization(
-        sound, 16000, 100, [&](double fraction) { progress.push_back(fraction); });
-    EXPECT_THAT(text(result.segments), ElementsAre("1 100 105", "2 104 108", "2 112 114"));
-    EXPECT_THAT(progress, ElementsAre(0.4, 0.8, 1, 1));
-    EXPECT_EQ(result.speakerDatabase->size(), 2u);
-    EXPECT_EQ(result.speakerDatabase->at("1")[1], 1); // only its own class was listened to
-    ASSERT_EQ(result.chunkEmbeddings->size(), 4u);
-    EXPECT_THAT(result.chunkEmbeddings->at(1).startTimeSeconds, DoubleNear(104, 2 * frameStep));
+    DiarizerManager diarizer;
+    diarizer.initialize(scriptedModels());
+    const std::vector<float> sound = conversation();
+    const auto result = diarizer.performCompleteDiarization(sound, 16000, /*atTime=*/100);
+    EXPECT_THAT(text(result.segments), ElementsAre("1: 100-105", "2: 104-108", "2: 112-114"));
+    const auto again = diarizer.performCompleteDiarization(std::span(sound).subspan(5 * 16000, 3 * 16000));
+    EXPECT_THAT(text(again.segments), ElementsAre("2: 0-2.99")) << "three seconds, in whole frames";
+}
 
-    const auto next = diarizer.performCompleteDiarization(std::span(sound).subspan(5 * 16000, 3 * 16000));
-    EXPECT_THAT(text(next.segments), ElementsAre("2 0 2.99"));
-    progress.clear();
-    const auto nothing = diarizer.performCompleteDiarization(
-        {}, 16000, 0, [&](double fraction) { progress.push_back(fraction); });
-    EXPECT_THAT(nothing.segments, IsEmpty());
+TEST(DiarizerManager, EmbedsVoicesWhileNobodyElseSpeaks) {
+    DiarizerManager diarizer({.debugMode = true, .exposeChunkEmbeddings = true});
+    diarizer.initialize(scriptedModels());
+    const auto result = diarizer.performCompleteDiarization(conversation(), 16000, /*atTime=*/100);
+    EXPECT_EQ(result.speakerDatabase->size(), 2u);
+    EXPECT_EQ(result.speakerDatabase->at("1")[first], 1) << "the vector has unit length, so the rest is 0";
+    ASSERT_EQ(result.chunkEmbeddings->size(), 4u) << "two in the first chunk, then one in each";
+    const auto& secondSpeaker = result.chunkEmbeddings->at(1);
+    EXPECT_THAT(secondSpeaker.startTimeSeconds, DoubleNear(104, 0.03)) << "within two frames";
+}
+
+TEST(DiarizerManager, NeedsModels) {
+    EXPECT_THROW(DiarizerManager().performCompleteDiarization({}), DiarizerError);
+}
+
+TEST(DiarizerManager, ReportsProgressAfterEachChunkAndAtTheEnd) {
+    DiarizerManager diarizer;
+    diarizer.initialize(scriptedModels());
+    std::vector<double> progress;
+    const auto process = [&](const std::vector<float>& sound) {
+        progress.clear();
+        return diarizer.performCompleteDiarization(sound, 16000, /*atTime=*/0,
+                                                   [&](double fraction) { progress.push_back(fraction); });
+    };
+    process(conversation());
+    EXPECT_THAT(progress, ElementsAre(10 / 25.0, 20 / 25.0, 1, 1));
+    EXPECT_THAT(process({}).segments, IsEmpty());
     EXPECT_THAT(progress, ElementsAre(1));
 }
 
 TEST(DiarizerManager, EmbedsAClipOfAnyLength) {
     DiarizerManager diarizer;
+    // Some networks don't declare the shape of their output.
     for (const auto& describedOutput : {MLMultiArray::Shape{1, frames, 7}, MLMultiArray::Shape{}}) {
-        diarizer.initialize(soundIsClass("embedding", describedOutput));
+        diarizer.initialize(scriptedModels("embedding", describedOutput));
         for (const std::size_t length : {40'000, 160'000, 500'000}) {
-            const auto embedding = diarizer.extractSpeakerEmbedding(std::vector<float>(length, 0.3f));
+            const auto embedding = diarizer.extractSpeakerEmbedding(std::vector<float>(length, third));
             ASSERT_EQ(embedding.size(), 256u);
-            EXPECT_EQ(embedding[3], frames) << length;
+            EXPECT_EQ(embedding[third], frames) << "the third voice is in every frame; length " << length;
         }
     }
-    // A network without an answer must not look like silence.
-    diarizer.initialize(soundIsClass("something"));
-    const std::vector<float> speech(160'000, 0.1f);
+}
+
+TEST(DiarizerManager, DoesNotTakeAMissingEmbeddingForSilence) {
+    DiarizerManager diarizer;
+    diarizer.initialize(scriptedModels(/*embeddingName=*/"something"));
+    const std::vector<float> speech(windowLength, first);
     EXPECT_THROW(diarizer.extractSpeakerEmbedding(speech), DiarizerError);
     EXPECT_THROW(diarizer.performCompleteDiarization(speech), DiarizerError);
 }
@@ -122,8 +148,7 @@ TEST(DiarizerModels, AreFoundInOrNextToTheGivenFolder) {
     const platform::TemporaryFolder root;
     platform::files::createFolder(root / "speaker-diarization");
     for (const char* name : {"pyannote_segmentation.mlmodelc", "wespeaker_v2.mlmodelc"})
-        platform::files::copy(test::resources() / "voices-mini/speaker-diarization/PldaRho.mlmodelc",
-                              root / "speaker-diarization" / name);
+        platform::files::copy(anyModel, root / "speaker-diarization" / name);
     ModelHub::setOfflineMode(true);
     for (const char* folder : {"speaker-diarization", "speaker-diarization/", "elsewhere"})
         EXPECT_NO_THROW(DiarizerModels::load(root / folder));
@@ -132,61 +157,71 @@ TEST(DiarizerModels, AreFoundInOrNextToTheGivenFolder) {
 }
 
 TEST(DiarizerManager, RejectsInvalidChunkLengths) {
-    for (const DiarizerConfig& config :
-         {DiarizerConfig{.chunkDuration = 11}, DiarizerConfig{.chunkDuration = 0.4f},
-          DiarizerConfig{.chunkDuration = NAN}, DiarizerConfig{.chunkDuration = 5, .chunkOverlap = 5},
-          DiarizerConfig{.chunkDuration = 1}, DiarizerConfig{.minSpeechDuration = 10}})
-        EXPECT_THROW(DiarizerManager{config}, DiarizerError);
+    const std::pair<DiarizerConfig, const char*> cases[] = {
+        {{.chunkDuration = 11}, "the networks take ten seconds at most"},
+        {{.chunkDuration = 0.4f}, "it is rounded to 0"},
+        {{.chunkDuration = NAN}, "it isn't a number"},
+        {{.chunkDuration = 5, .chunkOverlap = 5}, "the next chunk would be the same"},
+        // The frames of a chunk last a little less than the chunk.
+        {{.minSpeechDuration = 1, .chunkDuration = 1}, "the shortest turn doesn't fit"},
+        {{.minSpeechDuration = 10, .chunkDuration = 10}, "the shortest turn doesn't fit"},
+    };
+    for (const auto& [config, why] : cases) EXPECT_THROW(DiarizerManager{config}, DiarizerError) << why;
     EXPECT_NO_THROW(DiarizerManager({.minSpeechDuration = 0.99f, .chunkDuration = 1}));
 }
 
-TEST(SegmentationProcessor, ReadsPowersetClasses) {
-    const auto model = [](const char* name, MLMultiArray::Shape shape) {
-        return makeModel({{"audio", {{1, 1, 10}}}}, {{name, {shape}}}, [=](const auto& input) {
-            EXPECT_THAT(input.multiArray("audio")->toFloats(), ElementsAre(1, 2, 3, 0, 0, 0, 0, 0, 0, 0));
-            const MLMultiArray scores = zeros(shape);
-            if (shape == MLMultiArray::Shape{1, 4, 7}) {
-                scores.set({0, 1, 5}, 1);
-                scores.set({0, 2, 2}, 1); // the first of two equal scores wins
-                scores.set({0, 2, 4}, 1);
-                scores.set({0, 3, 6}, 1);
-            }
-            return Outputs{{name, scores}};
-        });
-    };
-    const std::vector<float> sound{1, 2, 3};
-    const auto result = SegmentationProcessor::getSegments(sound, model("segments", {1, 4, 7}), 10);
-    EXPECT_EQ(result.segments, (platform::Matrix<float>{{0, 0, 0}, {1, 0, 1}, {0, 1, 0}, {0, 1, 1}}));
-    EXPECT_TRUE(SegmentationProcessor::getSegments(sound, model("segments", {1, 0, 7}), 10).segments.empty());
-    for (const auto& unfit :
-         {model("other", {1, 4, 7}), model("segments", {1, 4, 8}), model("segments", {4, 7})})
-        EXPECT_THROW(SegmentationProcessor::getSegments(sound, unfit, 10), DiarizerError);
+/// Returns who speaks if the network gives these scores: a row per frame, with a 1 or 0 for each speaker.
+platform::Matrix<float> activity(const MLMultiArray& scores, const char* outputName = "segments") {
+    const auto network = makeModel({}, {}, [=](const platform::MLFeatureProvider& input) {
+        EXPECT_THAT(input.multiArray("audio")->toFloats(), ElementsAre(1, 2, 3, 0, 0, 0, 0, 0, 0, 0));
+        return Outputs{{outputName, scores}};
+    });
+    const std::vector<float> sound{1, 2, 3}; // is padded with silence
+    return SegmentationProcessor::getSegments(sound, network, /*chunkSize=*/10).segments;
+}
+
+TEST(SegmentationProcessor, TheBestClassTellsWhoSpeaks) {
+    // The classes are nobody, speaker 1, 2, 3, 1 + 2, 1 + 3, and 2 + 3. The first of equal scores wins.
+    const auto scores = MLMultiArray::ofFloats({1, 4, 7}, {0, 0, 0, 0, 0, 0, 0,   // nobody
+                                                           0, 0, 0, 0, 0, 1, 0,   // 1 + 3
+                                                           0, 0, 1, 0, 1, 0, 0,   // 2
+                                                           0, 0, 0, 0, 0, 0, 1}); // 2 + 3
+    EXPECT_EQ(activity(scores), (platform::Matrix<float>{{0, 0, 0}, {1, 0, 1}, {0, 1, 0}, {0, 1, 1}}));
+    EXPECT_TRUE(activity(zeros({1, /*frames=*/0, 7})).empty());
+}
+
+TEST(SegmentationProcessor, RejectsOutputOfAnotherForm) {
+    EXPECT_THROW(activity(zeros({1, 4, 7}), "other"), DiarizerError);
+    EXPECT_THROW(activity(zeros({1, 4, /*classes=*/8})), DiarizerError);
+    EXPECT_THROW(activity(zeros({4, 7})), DiarizerError) << "one dimension is missing";
+}
+
+/// Embeds a sound with these features. The network returns the features that it gets.
+std::vector<float> embed(const MLMultiArray& features, const char* outputName = "embedding") {
+    const auto preprocessor = makeModel({}, {}, [=](const platform::MLFeatureProvider& input) {
+        EXPECT_THAT(input.multiArray("waveform")->toFloats(), ElementsAre(0.5f * 32768, -32768))
+            << "samples must have the range of 16-bit numbers";
+        return Outputs{{"features", features.copy()}};
+    });
+    const auto network = makeModel({}, {}, [=](const platform::MLFeatureProvider& input) {
+        return Outputs{{outputName, *input.multiArray("feats")}};
+    });
+    return CampPlusEmbedder({preprocessor, network}).embed(std::vector<float>{0.5f, -1});
 }
 
 TEST(CampPlusEmbedder, SubtractsTheMeanFromTheFeatures) {
-    const auto front = [](MLMultiArray features) {
-        return makeModel({{"waveform", {{1, 2}}}}, {{"features", {}}}, [=](const auto& input) {
-            EXPECT_THAT(input.multiArray("waveform")->toFloats(), ElementsAre(16384, -32768));
-            return Outputs{{"features", features.copy()}};
-        });
-    };
-    const auto network = [](const char* name) {
-        return makeModel({{"feats", {{1, 2, 2}}}}, {{name, {}}}, [=](const auto& input) {
-            return Outputs{{name, *input.multiArray("feats")}};
-        });
-    };
-    const std::vector<float> sound{0.5f, -1};
-    const auto features = MLMultiArray::ofFloats({1, 2, 2}, {1, 10, 7, 18});
-    const auto embedding = CampPlusEmbedder({front(features), network("embedding")}).embed(sound);
-    EXPECT_THAT(embedding,
-                testing::Pointwise(testing::FloatEq(), {-3 / std::sqrt(50.0f), -4 / std::sqrt(50.0f),
-                                                        3 / std::sqrt(50.0f), 4 / std::sqrt(50.0f)}));
+    // Two frames, (1, 10) and (3, 24), have the mean (2, 17). This leaves (-1, -7) and (1, 7), which are then
+    // scaled to a total length of 1.
+    const auto embedding = embed(MLMultiArray::ofFloats({1, 2, 2}, {1, 10, 3, 24}));
+    EXPECT_THAT(embedding, testing::Pointwise(testing::FloatEq(), {-0.1f, -0.7f, 0.1f, 0.7f}));
     EXPECT_FLOAT_EQ(CampPlusEmbedder::cosine(embedding, embedding), 1);
     EXPECT_EQ(CampPlusEmbedder::cosine({}, embedding), 0);
-    EXPECT_THROW(CampPlusEmbedder({front(features), network("other")}).embed(sound), ASRError);
-    EXPECT_THROW(CampPlusEmbedder({front(zeros({2, 2})), network("embedding")}).embed(sound), ASRError);
-    const auto broken = MLMultiArray::ofFloats({1, 2, 2}, {1, NAN, 7, 18});
-    EXPECT_THROW(CampPlusEmbedder({front(broken), network("embedding")}).embed(sound), ASRError);
+}
+
+TEST(CampPlusEmbedder, RejectsUnusableOutput) {
+    EXPECT_THROW(embed(zeros({1, 2, 2}), "other"), ASRError);
+    EXPECT_THROW(embed(zeros({2, 2})), ASRError) << "one dimension is missing";
+    EXPECT_THROW(embed(MLMultiArray::ofFloats({1, 2, 2}, {1, NAN, 7, 18})), ASRError);
 }
 
 TEST(CampPlusModels, ExistOnlyWhenComplete) {
@@ -194,16 +229,13 @@ TEST(CampPlusModels, ExistOnlyWhenComplete) {
     EXPECT_THROW(CampPlusModels::load(folder.path()), ASRError);
     for (const char* name : {"CamPlusPreprocessor_v2.mlmodelc", "CamPlusPlus_v2.mlmodelc"}) {
         EXPECT_FALSE(CampPlusModels::modelsExist(folder.path()));
-        platform::files::copy(test::resources() / "voices-mini/speaker-diarization/PldaRho.mlmodelc",
-                              folder / name);
+        platform::files::copy(anyModel, folder / name);
     }
     EXPECT_TRUE(CampPlusModels::modelsExist(folder.path()));
     EXPECT_NO_THROW(CampPlusModels::load(folder.path()));
     platform::files::write(folder / "CamPlusPlus_v2.mlmodelc/weights.bin.partial", "half");
     EXPECT_FALSE(CampPlusModels::modelsExist(folder.path()));
 }
-
-namespace {
 
 const platform::Path voices = test::resources() / "voices-mini";
 
@@ -218,16 +250,17 @@ std::vector<DERSpeakerSegment> readTurns(const platform::Path& file) {
 DiarizerModels realModels() {
     const platform::Path folder = voices / "speaker-diarization";
     const platform::MLModel fbank(folder / "FBank.mlmodelc"), embedding(folder / "Embedding.mlmodelc");
+    // The diarizer passes three rows, but uses only the first.
     const auto firstRow = [](const MLMultiArray& rows, MLMultiArray::Shape shape) {
         std::vector<float> values = rows.toFloats();
         values.resize(values.size() / 3);
         return MLMultiArray::ofFloats(std::move(shape), values);
     };
     return {platform::MLModel(folder / "Segmentation.mlmodelc"),
-            makeModel({{"waveform", {{3, 160'000}}}, {"mask", {{3, frames}}}}, {{"embedding", {{1, 256}}}},
-                      [=](const platform::MLFeatureProvider& input) {
+            makeModel({{"waveform", {{3, windowLength}}}, {"mask", {{3, frames}}}},
+                      {{"embedding", {{1, 256}}}}, [=](const platform::MLFeatureProvider& input) {
                           const auto features = fbank.prediction(platform::MLDictionaryFeatureProvider(
-                              {{"audio", firstRow(*input.multiArray("waveform"), {1, 1, 160'000})}}));
+                              {{"audio", firstRow(*input.multiArray("waveform"), {1, 1, windowLength})}}));
                           const auto output = embedding.prediction(platform::MLDictionaryFeatureProvider(
                               {{"fbank_features", *features->multiArray("fbank_features")},
                                {"weights", firstRow(*input.multiArray("mask"), {1, frames})}}));
@@ -235,12 +268,9 @@ DiarizerModels realModels() {
                       })};
 }
 
-} // namespace
-
-/// This diarizer doesn't know the whole recording in advance, so it confuses more than the offline pipeline.
-/// In the fifth meeting, the segmentation takes the end of one voice and a long turn of another for a single
-/// speaker, who then sounds like the first one with the usual threshold of 0.7, but not with 0.65.
-TEST(SlowMeetings, AreDiarizedChunkByChunk) {
+/// This diarizer decides after each chunk, without knowing what follows. So it confuses speakers more often
+/// than the offline pipeline. In the fifth meeting, this happens to a whole long turn.
+TEST(SlowDiarizationTests, FindsTheSpeakersOfMeetingsChunkByChunk) {
     const DiarizerModels models = realModels();
     const auto speakers = [](const std::vector<DERSpeakerSegment>& turns) {
         std::set<std::string> names;
@@ -259,9 +289,12 @@ TEST(SlowMeetings, AreDiarizedChunkByChunk) {
         for (const auto& turn : diarizer.performCompleteDiarization(sound).segments)
             found.push_back({turn.speakerId, turn.startTimeSeconds, turn.endTimeSeconds});
         EXPECT_EQ(speakers(found), speakers(reference));
-        const double error = DiarizationDER::compute(reference, found, 0.01, 0.25).der;
+        const double error =
+            DiarizationDER::compute(reference, found, /*frameStep=*/0.01, /*collar=*/0.25).der;
         EXPECT_LT(error, 0.3);
         errors += error;
     }
     EXPECT_LT(errors / 6, 0.12);
 }
+
+} // namespace

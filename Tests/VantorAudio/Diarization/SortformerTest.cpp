@@ -1,3 +1,4 @@
+#include "Platform/Compute/Matrix.h"
 #include "Platform/Json/Json.h"
 #include "Platform/System/Files.h"
 #include "Tests/Support/Resources.h"
@@ -19,6 +20,7 @@ using testing::ElementsAre;
 namespace {
 
 const platform::Path folder = test::resources() / "sortformer-mini";
+constexpr std::int64_t slots = 4; ///< columns of the network's output, one for each speaker
 
 /// Returns a diarizer with a trained network. The network has no state, so all diarizers can share it.
 std::unique_ptr<SortformerDiarizer> makeDiarizer(const std::function<void()>& beforePrediction = {}) {
@@ -34,10 +36,11 @@ std::unique_ptr<SortformerDiarizer> makeDiarizer(const std::function<void()>& be
     return diarizer;
 }
 
-Json expectedResults() {
-    Json expected = Json::parse(platform::files::read(folder / "recordings/expected.json"));
-    EXPECT_EQ(expected.object()->size(), 6u);
-    return expected;
+/// Returns what the network is known to find in each of the six recordings.
+Json knownResults() {
+    Json results = Json::parse(platform::files::read(folder / "recordings/expected.json"));
+    EXPECT_EQ(results.object()->size(), 6u);
+    return results;
 }
 
 std::vector<float> recording(const std::string& name) {
@@ -57,7 +60,7 @@ void stream(Diarizer& diarizer, std::span<const float> samples, std::size_t piec
     diarizer.finalizeSession();
 }
 
-using Turn = std::tuple<float, float, std::int64_t>;
+using Turn = std::tuple<float, float, std::int64_t>; ///< start, end, slot
 std::vector<Turn> turns(const DiarizerTimeline& timeline) {
     std::vector<Turn> turns;
     for (const auto& [slot, speaker] : timeline.speakers())
@@ -67,63 +70,68 @@ std::vector<Turn> turns(const DiarizerTimeline& timeline) {
     return turns;
 }
 
-void expectAsTrained(const DiarizerTimeline& timeline, const platform::JsonRecord& expected) {
-    const std::vector<float> heard = timeline.finalizedPredictions();
-    const Json activityList = expected.required<Json>("activity"),
-               turnList = expected.required<Json>("turns");
-    const Json::Array& activity = *activityList.array();
-    ASSERT_EQ(heard.size(), activity.size() * 4);
+/// Compares each frame's probabilities ("activity") and all turns with one of the `knownResults`.
+void expectResult(const DiarizerTimeline& timeline, const platform::JsonRecord& expected) {
+    const std::vector<float> probabilities = timeline.finalizedPredictions();
+    const Json frameList = expected.required<Json>("activity"), turnList = expected.required<Json>("turns");
+    const Json::Array& frames = *frameList.array();
+    ASSERT_EQ(probabilities.size(), frames.size() * slots);
     double worst = 0;
-    for (std::size_t i = 0; i < heard.size(); ++i)
-        worst = std::max(worst, std::abs(heard[i] - *(*activity[i / 4].array())[i % 4].number()));
+    for (std::size_t i = 0; i < probabilities.size(); ++i) {
+        const Json::Array& frame = *frames[i / slots].array();
+        worst = std::max(worst, std::abs(probabilities[i] - *frame[i % slots].number()));
+    }
+    // Differences in rounding reach 0.001. The file has three digits, which adds 0.0005. The rest is reserve.
     EXPECT_LT(worst, 0.0016);
 
     std::vector<Turn> wanted;
-    for (const Json& turn : *turnList.array())
-        wanted.emplace_back(*(*turn.array())[0].number(), *(*turn.array())[1].number(),
-                            *(*turn.array())[2].wholeNumber());
+    for (const Json& turn : *turnList.array()) {
+        const Json::Array& values = *turn.array();
+        wanted.emplace_back(*values[0].number(), *values[1].number(), *values[2].wholeNumber());
+    }
     std::sort(wanted.begin(), wanted.end());
     const auto found = turns(timeline);
     ASSERT_EQ(found.size(), wanted.size());
     for (std::size_t i = 0; i < found.size(); ++i) {
-        EXPECT_NEAR(std::get<0>(found[i]), std::get<0>(wanted[i]), 0.001);
-        EXPECT_NEAR(std::get<1>(found[i]), std::get<1>(wanted[i]), 0.001);
-        EXPECT_EQ(std::get<2>(found[i]), std::get<2>(wanted[i]));
+        const auto& [start, end, slot] = found[i];
+        const auto& [wantedStart, wantedEnd, wantedSlot] = wanted[i];
+        EXPECT_NEAR(start, wantedStart, 0.001);
+        EXPECT_NEAR(end, wantedEnd, 0.001);
+        EXPECT_EQ(slot, wantedSlot);
     }
 }
 
-} // namespace
-
-TEST(SlowSortformerDiarizer, TellsSpeakersApartLive) {
-    const Json expected = expectedResults();
+TEST(SlowSortformerTests, TellsSpeakersApartLive) {
+    const Json expected = knownResults();
     const auto diarizer = makeDiarizer();
     std::size_t pieceLength = 777;
     for (const auto& [name, record] : *expected.object()) {
         SCOPED_TRACE(name);
         diarizer->reset();
         stream(*diarizer, recording(name), pieceLength);
-        expectAsTrained(*diarizer->timeline(), platform::JsonRecord(record));
+        expectResult(*diarizer->timeline(), platform::JsonRecord(record));
         pieceLength *= 5; // in the end, all at once
     }
 }
 
-TEST(SlowSortformerDiarizer, TellsSpeakersApartInWholeRecordings) {
+TEST(SlowSortformerTests, TellsSpeakersApartInWholeRecordings) {
     // Found in the cache, without the hub.
     ModelHub::setOfflineMode(true);
     SortformerDiarizer diarizer;
     diarizer.initialize(SortformerModels::loadFromHuggingFace(diarizer.config(), folder));
     ModelHub::setOfflineMode(false);
-    const Json expected = expectedResults();
+    const Json expected = knownResults();
     for (const auto& [name, record] : *expected.object()) {
         SCOPED_TRACE(name);
-        expectAsTrained(*diarizer.processComplete(folder / "recordings" / name, {}),
-                        platform::JsonRecord(record));
+        expectResult(*diarizer.processComplete(folder / "recordings" / name, {}),
+                     platform::JsonRecord(record));
     }
 }
 
 TEST(SortformerDiarizer, ContinuesAfterAFailure) {
-    const Json expected = expectedResults();
+    const Json expected = knownResults();
     const std::vector<float> samples = recording("two-short.flac");
+    constexpr int frames = 30'000 / 80 + 1; // one every 80 ms, the first at 0
     int predictions = 0;
     const auto diarizer = makeDiarizer([&] {
         if (++predictions % 7 == 0)
@@ -135,148 +143,203 @@ TEST(SortformerDiarizer, ContinuesAfterAFailure) {
             } catch (const platform::MLModelError&) {
             }
     };
-    for (std::size_t start = 0; start < samples.size(); start += 48000) {
-        diarizer->addAudio(std::span(samples).subspan(start, 48000));
+    for (int start = 0; start < 30; start += 3) {
+        diarizer->addAudio(part(samples, start, start + 3));
         retryUntilDone([&] { return diarizer->process(); });
     }
     EXPECT_TRUE(retryUntilDone([&] { return diarizer->finalizeSession(); }));
-    EXPECT_GT(predictions, 63);
-    expectAsTrained(*diarizer->timeline(), platform::JsonRecord(*expected.find("two-short.flac")));
+    EXPECT_GT(predictions, frames / diarizer->config().chunkLen + 1) << "those that failed were repeated";
+    expectResult(*diarizer->timeline(), platform::JsonRecord(*expected.find("two-short.flac")));
 
+    // The session has ended, so more sound has no effect.
     EXPECT_FALSE(diarizer->finalizeSession());
     EXPECT_FALSE(diarizer->process(samples));
-    EXPECT_EQ(diarizer->numFramesProcessed(), 376);
+    EXPECT_EQ(diarizer->numFramesProcessed(), frames);
 }
 
-TEST(SlowSortformerDiarizer, EnrollsSpeakers) {
-    const std::vector<float> samples = recording("two-short.flac"); // speakers A, B, A, B
+/// Learns a voice from a clip. If its speaker has a name already, does so only with `mayRename`.
+std::shared_ptr<DiarizerSpeaker> enroll(SortformerDiarizer& diarizer, std::span<const float> clip,
+                                        const char* name, bool mayRename = false) {
+    return diarizer.enrollSpeaker(clip, {}, name, mayRename);
+}
+
+TEST(SlowSortformerTests, RecognisesEnrolledSpeakersInTheNextRecording) {
+    const std::vector<float> samples = recording("two-short.flac"); // Anna, Ben, Anna, Ben
     const auto diarizer = makeDiarizer();
     stream(*diarizer, part(samples, 0, 5), 16000);
-    diarizer->reset();
-    const auto ben = diarizer->enrollSpeaker(part(samples, 22, 29.4), {}, "Ben", false);
-    const auto anna = diarizer->enrollSpeaker(part(samples, 17.1, 21.7), {}, "Anna", false);
+    diarizer->reset(); // forgets this session
+    const auto annasVoice = part(samples, 17.1, 21.7), bensVoice = part(samples, 22, 29.4);
+    const auto ben = enroll(*diarizer, bensVoice, "Ben"), anna = enroll(*diarizer, annasVoice, "Anna");
     ASSERT_TRUE(ben && anna);
     EXPECT_EQ(ben->index(), 0);
     EXPECT_EQ(anna->index(), 1);
 
-    // None of these leaves a trace.
-    const auto before = diarizer->state().fifo;
-    EXPECT_FALSE(diarizer->enrollSpeaker(part(samples, 13, 16.4), {}, "Carl", false));
-    EXPECT_FALSE(diarizer->enrollSpeaker(part(samples, 13, 13.5), {}, "Carl", true));
-    EXPECT_FALSE(diarizer->enrollSpeaker(part(samples, 2, 10), {}, "Carl", true)); // nobody speaks
-    EXPECT_EQ(diarizer->state().fifo, before);
-    EXPECT_EQ(ben->name(), "Ben");
-
-    const auto order = [&] {
-        std::vector<std::int64_t> slots;
-        for (const auto& [start, end, slot] : turns(*diarizer->timeline()))
-            if (end - start > 0.5f) slots.push_back(slot);
-        slots.erase(std::unique(slots.begin(), slots.end()), slots.end());
-        return slots;
+    const auto speakersInOrder = [&] {
+        std::vector<std::int64_t> speakers;
+        for (const auto& [start, end, slot] : turns(*diarizer->timeline())) speakers.push_back(slot);
+        speakers.erase(std::unique(speakers.begin(), speakers.end()), speakers.end());
+        return speakers;
     };
     diarizer->processComplete(samples, {}, {});
-    EXPECT_THAT(order(), ElementsAre(1, 0, 1, 0));
+    EXPECT_THAT(speakersInOrder(), ElementsAre(1, 0, 1, 0));
     EXPECT_EQ(diarizer->timeline()->speakers().at(1), anna);
-    // Now that somebody has spoken, the next recording is of other people.
+    // In a second recording, nobody is enrolled any more, and speakers are numbered as they appear.
     diarizer->processComplete(samples, {}, {});
-    EXPECT_THAT(order(), ElementsAre(0, 1, 0, 1));
+    EXPECT_THAT(speakersInOrder(), ElementsAre(0, 1, 0, 1));
     EXPECT_EQ(diarizer->timeline()->speakers().at(0)->name(), std::nullopt);
+}
 
-    // The end of a session doesn't affect the one that follows an enrolment.
-    diarizer->finalizeSession();
-    EXPECT_TRUE(diarizer->enrollSpeaker(part(samples, 22, 29.4), {}, "Ben", true));
+TEST(SlowSortformerTests, AnUnusableClipChangesNothing) {
+    const std::vector<float> samples = recording("two-short.flac");
+    const auto diarizer = makeDiarizer();
+    const auto bensVoice = part(samples, 22, 29.4);
+    const auto ben = enroll(*diarizer, bensVoice, "Ben");
+    const auto before = diarizer->state().fifo;
+    EXPECT_FALSE(enroll(*diarizer, part(samples, 13, 16.4), "Carl")) << "it is Ben's voice";
+    EXPECT_FALSE(enroll(*diarizer, part(samples, 13, 13.5), "Carl", /*mayRename=*/true)) << "too short";
+    EXPECT_FALSE(enroll(*diarizer, part(samples, 2, 10), "Carl", /*mayRename=*/true)) << "nobody speaks";
+    EXPECT_EQ(diarizer->state().fifo, before);
+    EXPECT_EQ(ben->name(), "Ben");
+}
+
+TEST(SlowSortformerTests, AnEnrolmentAfterTheEndBeginsAnotherSession) {
+    const std::vector<float> samples = recording("two-short.flac");
+    const auto diarizer = makeDiarizer();
+    stream(*diarizer, part(samples, 0, 5), 16000);
+    const auto bensVoice = part(samples, 22, 29.4);
+    EXPECT_TRUE(enroll(*diarizer, bensVoice, "Ben"));
     diarizer->process(part(samples, 0, 2));
     EXPECT_TRUE(diarizer->finalizeSession());
-    EXPECT_EQ(diarizer->numFramesProcessed(), 26);
+    EXPECT_EQ(diarizer->numFramesProcessed(), 2'000 / 80 + 1); // one every 80 ms, the first at 0
 }
 
 TEST(SortformerDiarizer, NeedsAModelOnceThereIsEnoughAudio) {
     SortformerDiarizer diarizer;
-    EXPECT_FALSE(diarizer.process(std::vector<float>(16679)));
+    constexpr std::size_t chunk = 6, context = 7, melFrames = (chunk + context) * 8;
+    // There is a mel frame every 160 samples. Each covers 400 samples, 200 before and 200 after its middle.
+    // The middle of the first one is the beginning of the recording.
+    constexpr std::size_t enough = (melFrames - 1) * 160 + 200;
+    EXPECT_FALSE(diarizer.process(std::vector<float>(enough - 1)));
     EXPECT_THROW(diarizer.process(std::vector<float>(1)), SortformerError);
     EXPECT_THROW(diarizer.finalizeSession(), SortformerError);
     EXPECT_THROW(diarizer.processComplete({}, {}, {}), SortformerError);
 }
 
 TEST(SortformerConfig, CorrectsInconsistentLengths) {
-    const auto corrected = [](std::int64_t chunk, std::int64_t fifo, std::int64_t period, std::int64_t cache,
-                              std::int64_t silence) {
-        SortformerConfig config;
-        config.chunkLen = chunk;
-        config.fifoLen = fifo;
-        config.spkcacheUpdatePeriod = period;
-        config.spkcacheLen = cache;
-        config.spkcacheSilFramesPerSpk = silence;
-        config = config.corrected();
-        return std::vector{config.chunkLen, config.spkcacheLen, config.spkcacheUpdatePeriod};
+    constexpr std::int64_t chunkLen = 6; // by default
+    const std::pair<SortformerConfig, SortformerConfig> cases[] = {
+        // configured, corrected
+        {{.chunkLen = -3}, {.chunkLen = 1}},
+        // The cache needs room for the silent frames, and at least one frame of speech per speaker.
+        {{.spkcacheLen = 20, .spkcacheSilFramesPerSpk = 10},
+         {.spkcacheLen = slots * (10 + 1), .spkcacheSilFramesPerSpk = 10}},
+        // A whole chunk must leave the queue at once, but no more frames than both have together.
+        {{.spkcacheUpdatePeriod = 2}, {.spkcacheUpdatePeriod = chunkLen}},
+        {{.fifoLen = 0}, {.fifoLen = 0, .spkcacheUpdatePeriod = 0 + chunkLen}},
     };
-    EXPECT_THAT(corrected(-3, 40, 31, 188, 3), ElementsAre(1, 188, 31));
-    EXPECT_THAT(corrected(6, 0, 31, 20, 10), ElementsAre(6, 44, 6));
-    EXPECT_THAT(corrected(6, 0, 2, 188, 3), ElementsAre(6, 188, 6));
+    for (const auto& [configured, corrected] : cases) EXPECT_EQ(configured.corrected(), corrected);
 }
 
 TEST(SortformerStateUpdater, MovesFramesFromTheQueueToTheCache) {
-    const SortformerConfig config;
+    // Each chunk adds ten frames to the queue. When there are more than 20, the first 20 move to the cache.
+    const SortformerConfig config{
+        .chunkLen = 10, .fifoLen = 20, .spkcacheLen = 40, .spkcacheUpdatePeriod = 20};
     const SortformerStateUpdater updater(config);
     SortformerStreamingState state(config);
-    const std::vector<float> chunk(6 * 512, 1);
-    std::vector<std::int64_t> spills;
-    for (int i = 1; i <= 40; ++i) {
-        const std::int64_t before = state.fifoLength;
-        std::vector<float> preds(std::size_t(4 * (state.spkcacheLength + before + 6)));
-        for (std::size_t frame = 0; frame < preds.size(); frame += 4) preds[frame] = 0.9f;
-        const std::span<const float> enough = preds;
-        EXPECT_THROW(updater.streamingUpdate(state, chunk, enough.first(preds.size() - 1), 0, 0),
+    const std::vector<float> chunk(std::size_t(config.chunkLen * config.preEncoderDims), 1);
+    const auto update = [&](std::span<const float> probabilities) {
+        return updater.streamingUpdate(state, chunk, probabilities, /*leftContext=*/0, /*rightContext=*/0);
+    };
+    std::vector<std::int64_t> queue, cache; // their lengths after each chunk
+    for (int i = 1; i <= 7; ++i) {
+        EXPECT_FALSE(state.spkcachePreds) << "stored only once the cache has overflowed";
+        const std::int64_t frames = state.spkcacheLength + state.fifoLength + config.chunkLen;
+        platform::Matrix<float> probabilities(std::size_t(frames), slots);
+        for (std::int64_t frame = 0; frame < frames; ++frame)
+            probabilities(std::size_t(frame), 0) = 0.9f; // always the first speaker
+        EXPECT_THROW(update(probabilities.values().first(probabilities.values().size() - 1)),
                      SortformerError);
-        EXPECT_EQ(updater.streamingUpdate(state, chunk, preds, 0, 0).confirmedFrameCount(), 6);
-        if (state.fifoLength < before) spills.push_back(i);
-        EXPECT_EQ(state.spkcachePreds.has_value(), i >= 38);
+        EXPECT_EQ(update(probabilities.values()).confirmedFrameCount(), config.chunkLen);
+        queue.push_back(state.fifoLength);
+        cache.push_back(state.spkcacheLength);
     }
-    EXPECT_THAT(spills, ElementsAre(7, 12, 18, 23, 28, 33, 38));
-    EXPECT_EQ(state.spkcacheLength, 188);
+    EXPECT_THAT(queue, ElementsAre(10, 20, 10, 20, 10, 20, 10));
+    EXPECT_THAT(cache, ElementsAre(0, 0, 20, 20, 40, 40, 40)) << "the cache is full";
     // One speaker fills the whole cache, except for the places reserved for silence.
-    for (std::size_t frame = 0; frame < 188; ++frame)
-        EXPECT_EQ(state.spkcachePreds->at(4 * frame), frame < 176 ? 0.9f : 0) << frame;
+    const std::int64_t speechFrames = config.spkcacheLen - slots * config.spkcacheSilFramesPerSpk;
+    ASSERT_TRUE(state.spkcachePreds);
+    for (std::int64_t frame = 0; frame < config.spkcacheLen; ++frame)
+        EXPECT_EQ(state.spkcachePreds->at(std::size_t(frame * slots)), frame < speechFrames ? 0.9f : 0)
+            << frame;
 }
 
 TEST(SortformerSpeakerStitcher, MatchesSpeakersAcrossWindows) {
-    const std::vector<float> global{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0},
-        window{0, 1, 0, 0, 0, 0, 1, 0, 1, 0, 0, 0}; // their order here is 1, 2, 0
-    EXPECT_THAT(SortformerSpeakerStitcher::alignment(global, window, 3, 4), ElementsAre(2, 0, 1, 3));
-    EXPECT_THAT(SortformerSpeakerStitcher::alignment(global, window, 4, 4), ElementsAre(0, 1, 2, 3));
-    EXPECT_THAT(SortformerSpeakerStitcher::alignment(std::vector<float>(12), window, 3, 4),
-                ElementsAre(0, 1, 2, 3));
+    // Three speakers talk in turn, one in each frame. The speaker in slot 0 of the window has slot 2 in the
+    // recording so far, and the others have changed, too.
+    const platform::Matrix<float> recorded{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}};
+    const platform::Matrix<float> window{{0, 1, 0, 0}, {0, 0, 1, 0}, {1, 0, 0, 0}};
+    const platform::Matrix<float> silence(3, slots);
+    const auto slotsInRecording = [&](const platform::Matrix<float>& recording, std::int64_t sharedFrames) {
+        return SortformerSpeakerStitcher::alignment(recording.values(), window.values(), sharedFrames, slots);
+    };
+    EXPECT_THAT(slotsInRecording(recorded, 3), ElementsAre(2, 0, 1, 3));
+    EXPECT_THAT(slotsInRecording(recorded, 4), ElementsAre(0, 1, 2, 3)) << "there is no fourth frame";
+    EXPECT_THAT(slotsInRecording(silence, 3), ElementsAre(0, 1, 2, 3));
 }
 
-TEST(OfflineSortformerDiarizer, JoinsWindows) {
-    // Records the number of mel frames of each window, and puts the speaker into another slot every time.
-    std::vector<std::int32_t> lengths;
+/// The network takes a window of 3072 mel frames, and has an output frame for every eight. Neighbouring
+/// windows share 100 output frames.
+class OfflineSortformerTest : public testing::Test {
+protected:
+    static constexpr std::int64_t subsampling = 8, outputFrames = 384, window = outputFrames * subsampling,
+                                  step = window - 100 * subsampling;
+    std::vector<std::int32_t> windowLengths; ///< in mel frames
     OfflineSortformerDiarizer diarizer;
-    EXPECT_THROW(diarizer.processComplete(std::vector<float>(1)), SortformerError);
-    diarizer.initialize(OfflineSortformerModels(
-        makeModel({{"mel", {{1, 128, 3072}}}, {"mel_length", {{1}}}}, {{"speaker_preds", {{1, 384, 4}}}},
-                  [&](const platform::MLFeatureProvider& input) -> Outputs {
-                      lengths.push_back(input.multiArray("mel_length")->toInts()[0]);
-                      const MLMultiArray predictions = zeros({1, 384, 4});
-                      for (std::int64_t frame = 0; frame < 384; ++frame)
-                          predictions.set({0, frame, std::int64_t(lengths.size()) % 4},
-                                          lengths.size() == 1 ? 0.8 : 0.6);
-                      return {{"speaker_preds", predictions}};
-                  })));
-    const auto run = [&](std::int64_t melFrames) {
-        lengths.clear();
+
+    /// Reports a single speaker: in the first window in slot 1, with a probability of 0.8, and in each later
+    /// one in the next slot, with 0.6.
+    OfflineSortformerTest() {
+        diarizer.initialize(OfflineSortformerModels(
+            makeModel({}, {}, [this](const platform::MLFeatureProvider& input) -> Outputs {
+                windowLengths.push_back(input.multiArray("mel_length")->toInts()[0]);
+                const std::int64_t slot = std::ssize(windowLengths);
+                const MLMultiArray predictions = zeros({1, outputFrames, slots});
+                for (std::int64_t frame = 0; frame < outputFrames; ++frame)
+                    predictions.set({0, frame, slot}, slot == 1 ? 0.8 : 0.6);
+                return {{"speaker_preds", predictions}};
+            })));
+    }
+    std::shared_ptr<DiarizerTimeline> process(std::int64_t melFrames) {
+        windowLengths.clear();
         return diarizer.processComplete(std::vector<float>(std::size_t((melFrames - 1) * 160)));
-    };
-    const auto timeline = run(6001);
-    EXPECT_THAT(lengths, ElementsAre(3072, 3072, 1457));
-    EXPECT_EQ(timeline->numFinalizedFrames(), 751);
-    EXPECT_THAT(turns(*timeline), ElementsAre(testing::FieldsAre(0, testing::FloatNear(60.08f, 1e-3f), 1)));
-    EXPECT_FLOAT_EQ(timeline->probability(1, 283), 0.8f);
-    EXPECT_FLOAT_EQ(timeline->probability(1, 284), 0.7f);
-    EXPECT_FLOAT_EQ(timeline->probability(1, 384), 0.6f);
-    run(3072);
-    EXPECT_THAT(lengths, ElementsAre(3072, 800));
-    EXPECT_EQ(run(1000)->numFinalizedFrames(), 125);
-    EXPECT_THAT(lengths, ElementsAre(1000));
+    }
+};
+
+TEST_F(OfflineSortformerTest, JoinsOverlappingWindows) {
+    constexpr std::int64_t lastWindow = window / 2, melFrames = 2 * step + lastWindow;
+    const auto timeline = process(melFrames);
+    EXPECT_THAT(windowLengths, ElementsAre(window, window, lastWindow));
+    EXPECT_EQ(timeline->numFinalizedFrames(), melFrames / subsampling);
+    // Although the slots differ, it is a single turn.
+    const float seconds = float(melFrames) * 0.01f;
+    EXPECT_THAT(turns(*timeline), ElementsAre(testing::FieldsAre(0, testing::FloatNear(seconds, 1e-3f), 1)));
+    // Where two windows overlap, the result is their mean.
+    constexpr std::int64_t overlap = step / subsampling, overlapEnd = window / subsampling;
+    EXPECT_FLOAT_EQ(timeline->probability(/*speaker=*/1, overlap - 1), 0.8f);
+    EXPECT_FLOAT_EQ(timeline->probability(1, overlap), (0.8f + 0.6f) / 2);
+    EXPECT_FLOAT_EQ(timeline->probability(1, overlapEnd), 0.6f);
+}
+
+TEST_F(OfflineSortformerTest, OnlyAWindowThatIsNotFullIsTheLast) {
+    process(window);
+    EXPECT_THAT(windowLengths, ElementsAre(window, window - step));
+    EXPECT_EQ(process(1001)->numFinalizedFrames(), 1000 / subsampling + 1) << "rounded up";
+    EXPECT_THAT(windowLengths, ElementsAre(1001));
     EXPECT_EQ(diarizer.processComplete(std::vector<float>())->numFrames(), 0);
 }
+
+TEST_F(OfflineSortformerTest, NeedsAModel) {
+    EXPECT_THROW(OfflineSortformerDiarizer().processComplete(std::vector<float>(1)), SortformerError);
+}
+
+} // namespace

@@ -12,7 +12,7 @@ using testing::IsEmpty;
 
 namespace {
 
-/// Start and end of segments.
+/// The first frame of each stretch of speech, and the one after the last.
 using Spans = std::vector<std::pair<std::int64_t, std::int64_t>>;
 
 Spans spans(const std::vector<DiarizerSegment>& segments) {
@@ -21,44 +21,37 @@ Spans spans(const std::vector<DiarizerSegment>& segments) {
     return result;
 }
 
-/// Returns frames of 0.9 within the runs (first and last frame), and of 0.1 elsewhere.
-std::vector<float> speech(std::size_t frames, const Spans& runs) {
+/// Returns probabilities of 0.9 within the spans, and of 0.1 elsewhere.
+std::vector<float> speech(std::size_t frames, const Spans& spans) {
     std::vector<float> values(frames, 0.1f);
-    for (const auto& [first, last] : runs) std::fill(values.begin() + first, values.begin() + last + 1, 0.9f);
+    for (const auto& [start, end] : spans) std::fill(values.begin() + start, values.begin() + end, 0.9f);
     return values;
 }
 
-} // namespace
-
-TEST(DiarizerTimeline, ConvertsRunsToSegments) {
-    const auto config = [](int onsetPad, int offsetPad, int minOn, int minOff) {
-        DiarizerTimelineConfig settings;
-        settings.onsetPadFrames = onsetPad;
-        settings.offsetPadFrames = offsetPad;
-        settings.minFramesOn = minOn;
-        settings.minFramesOff = minOff;
-        return settings;
-    };
-    DiarizerTimelineConfig hysteresis;
-    hysteresis.onsetThreshold = 0.6f;
-    hysteresis.offsetThreshold = 0.4f;
+TEST(DiarizerTimeline, ConvertsProbabilitiesToSegments) {
+    const DiarizerTimelineConfig twoThresholds{.onsetThreshold = 0.6f, .offsetThreshold = 0.4f};
+    const std::vector<float> shortInTheMiddle = speech(30, {{1, 5}, {7, 9}, {11, 15}});
     const struct {
         DiarizerTimelineConfig config;
         std::vector<float> frames;
         Spans finalized, tentative;
     } cases[] = {
-        {config(0, 0, 0, 0), {0.5f, 0.5f, 0.4f}, {}, {}},
-        {config(0, 0, 0, 0), {0.6f, 0.5f, 0.5f, 0.49f, 0.1f}, {{0, 3}}, {}},
-        {hysteresis, {0.55f, 0.7f, 0.45f, 0.4f, 0.39f, 0.1f}, {{1, 4}}, {}},
-        {config(0, 0, 0, 2), speech(14, {{1, 2}, {5, 6}}), {{1, 7}}, {}},
-        {config(0, 0, 0, 2), speech(14, {{1, 2}, {6, 7}}), {{1, 3}, {6, 8}}, {}},
-        // A run that is too short neither joins its neighbours nor shortens the pause between them.
-        {config(0, 0, 3, 4), speech(30, {{1, 4}, {7, 8}, {11, 14}}), {{1, 5}, {11, 15}}, {}},
-        {config(0, 0, 3, 6), speech(30, {{1, 4}, {7, 8}, {11, 14}}), {{1, 15}}, {}},
-        {config(2, 3, 0, 0), speech(12, {{0, 1}}), {{-2, 5}}, {}},
-        {config(0, 0, 0, 3), speech(6, {{1, 2}}), {}, {{1, 3}}},
-        {config(0, 0, 0, 0), speech(6, {{4, 5}}), {}, {{4, 6}}},
-        {config(0, 0, 3, 0), speech(6, {{4, 5}}), {}, {}},
+        // Speech begins above the first threshold and ends below the second. By default, both are 0.5.
+        {{}, {0.5f, 0.5f, 0.4f}, {}, {}},
+        {{}, {0.6f, 0.5f, 0.5f, 0.49f, 0.1f}, {{0, 3}}, {}},
+        {twoThresholds, {0.55f, 0.7f, 0.45f, 0.4f, 0.39f, 0.1f}, {{1, 4}}, {}},
+        // Pauses of up to `minFramesOff` are bridged.
+        {{.minFramesOff = 2}, speech(14, {{1, 3}, {5, 7}}), {{1, 7}}, {}},
+        {{.minFramesOff = 2}, speech(14, {{1, 3}, {6, 8}}), {{1, 3}, {6, 8}}, {}},
+        // Speech that is too short neither joins its neighbours nor shortens the pause between them.
+        {{.minFramesOn = 3, .minFramesOff = 4}, shortInTheMiddle, {{1, 5}, {11, 15}}, {}},
+        {{.minFramesOn = 3, .minFramesOff = 6}, shortInTheMiddle, {{1, 15}}, {}},
+        // Padding may begin before the recording.
+        {{.onsetPadFrames = 2, .offsetPadFrames = 3}, speech(12, {{0, 2}}), {{0 - 2, 2 + 3}}, {}},
+        // A segment is tentative while later frames may still extend it.
+        {{.minFramesOff = 3}, speech(6, {{1, 3}}), {}, {{1, 3}}},
+        {{}, speech(6, {{4, 6}}), {}, {{4, 6}}},
+        {{.minFramesOn = 3}, speech(6, {{4, 6}}), {}, {}},
     };
     for (std::size_t i = 0; i < std::size(cases); ++i) {
         SCOPED_TRACE(i);
@@ -82,11 +75,11 @@ TEST(DiarizerTimeline, TheTentativeTailIsReplacedByTheNextChunk) {
     EXPECT_EQ(spans(update.tentativeSegments), (Spans{{1, 3}}));
     update = timeline.addPredictions({0.9f, 0.9f, 0.7f, 0.1f, 0.1f}, {});
     EXPECT_EQ(spans(update.finalizedSegments), (Spans{{1, 4}}));
-    EXPECT_NEAR(update.finalizedSegments[0].activity, 2.5f / 3, 1e-6f);
+    EXPECT_NEAR(update.finalizedSegments[0].activity, (0.9f + 0.9f + 0.7f) / 3, 1e-6f);
     const auto speaker = timeline.speakers().at(0);
     EXPECT_EQ(speaker->segmentCount(), 1u);
     EXPECT_EQ(speaker->description(), "Speaker 0");
-    EXPECT_FLOAT_EQ(speaker->speechDuration(), 0.24f);
+    EXPECT_FLOAT_EQ(speaker->speechDuration(), 3 * 0.08f);
 }
 
 TEST(DiarizerTimeline, ContinuesAfterItsEndWithoutRepeatingASegment) {
@@ -99,52 +92,68 @@ TEST(DiarizerTimeline, ContinuesAfterItsEndWithoutRepeatingASegment) {
 }
 
 TEST(DiarizerTimeline, KeepsTheNewestProbabilities) {
-    auto config = DiarizerTimelineConfig::defaults(2, 0.1f);
+    auto config = DiarizerTimelineConfig::defaults(/*numSpeakers=*/2, 0.1f);
     config.maxStoredFrames = 2;
     DiarizerTimeline timeline(config);
+    // Frames 0 to 2 and the tentative frame 3, with one value for each of the two speakers.
     timeline.addPredictions({0, 1, 2, 3, 4, 5}, {6, 7});
     EXPECT_THAT(timeline.finalizedPredictions(), ElementsAre(2, 3, 4, 5));
-    EXPECT_EQ(timeline.probability(1, 2), 5);
-    EXPECT_TRUE(std::isnan(timeline.probability(0, 0)));
+    EXPECT_EQ(timeline.probability(/*speaker=*/1, /*frame=*/2), 5);
+    EXPECT_TRUE(std::isnan(timeline.probability(0, 0))) << "no longer stored";
     EXPECT_EQ(timeline.tentativeProbability(0, 3), 6);
-    EXPECT_TRUE(std::isnan(timeline.tentativeProbability(2, 3)));
+    EXPECT_TRUE(std::isnan(timeline.tentativeProbability(2, 3))) << "there is no speaker 2";
     EXPECT_EQ(timeline.numFrames(), 4);
+}
 
-    try {
-        timeline.addPredictions({1, 2, 3}, {1});
-        FAIL();
-    } catch (const DiarizerTimelineError& error) {
-        EXPECT_STREQ(error.what(),
-                     "The number of finalized predictions (3) isn't a multiple of the speaker count (2).");
-    }
-    EXPECT_EQ(timeline.numFrames(), 4);
-    EXPECT_THROW(DiarizerTimeline(DiarizerTimelineConfig::defaults(0, 0.1f)), std::invalid_argument);
+TEST(DiarizerTimeline, NeedsSpeakersAndWholeFrames) {
+    DiarizerTimeline timeline(DiarizerTimelineConfig::defaults(/*numSpeakers=*/2, 0.1f));
+    EXPECT_THAT(
+        [&] {
+            timeline.addPredictions({1, 2, 3}, {1});
+        },
+        testing::ThrowsMessage<DiarizerTimelineError>(
+            "The number of finalized predictions (3) isn't a multiple of the speaker count (2)."));
+    EXPECT_EQ(timeline.numFrames(), 0);
+    EXPECT_THROW(DiarizerTimeline(DiarizerTimelineConfig::defaults(/*numSpeakers=*/0, 0.1f)),
+                 std::invalid_argument);
+}
+
+/// Two frames with a probability for each of three speakers: in the first one, the last speaker talks.
+const std::vector<float> lastSpeakerTalks{0.1f, 0.1f, 0.9f, 0.1f, 0.1f, 0.1f};
+
+TEST(DiarizerTimeline, GivesNewSpeakersAFreeSlot) {
+    DiarizerTimeline timeline(DiarizerTimelineConfig::defaults(/*numSpeakers=*/3, 0.1f));
+    timeline.upsertSpeaker("Anna");
+    timeline.addPredictions(lastSpeakerTalks, {});
+    EXPECT_EQ(timeline.upsertSpeaker("Ben")->index(), 1);
+    EXPECT_EQ(timeline.upsertSpeaker("Cleo"), nullptr) << "Anna, Ben and the last speaker have all the slots";
+    EXPECT_EQ(timeline.upsertSpeaker("Cleo", /*slot=*/3), nullptr) << "there is no such slot";
 }
 
 TEST(DiarizerTimeline, RestoresASnapshot) {
-    DiarizerTimeline timeline(DiarizerTimelineConfig::defaults(3, 0.1f));
+    DiarizerTimeline timeline(DiarizerTimelineConfig::defaults(/*numSpeakers=*/3, 0.1f));
     const auto anna = timeline.upsertSpeaker("Anna");
-    timeline.addPredictions({0.1f, 0.1f, 0.9f, 0.1f, 0.1f, 0.1f}, {});
+    timeline.addPredictions(lastSpeakerTalks, {});
     const auto snapshot = timeline.takeSnapshot();
-    EXPECT_EQ(timeline.upsertSpeaker("Ben")->index(), 1);
-    EXPECT_EQ(timeline.upsertSpeaker("Cleo"), nullptr);
-    EXPECT_EQ(timeline.upsertSpeaker("Cleo", 3), nullptr);
+    timeline.upsertSpeaker("Ben");
     anna->rename("Hanna");
-    timeline.addPredictions({0.1f, 0.1f, 0.9f, 0.1f, 0.1f, 0.1f}, {});
+    timeline.addPredictions(lastSpeakerTalks, {});
 
-    timeline.rollback(snapshot, true);
+    timeline.rollback(snapshot, /*keepingSpeakers=*/true);
     EXPECT_EQ(anna->name(), "Hanna");
     EXPECT_EQ(timeline.speakers().size(), 3u);
-    EXPECT_EQ(timeline.speakers().at(2)->segmentCount(), 1u);
-    timeline.rollback(snapshot, false);
+    EXPECT_EQ(timeline.speakers().at(2)->segmentCount(), 1u) << "the one from before the snapshot";
+    timeline.rollback(snapshot, /*keepingSpeakers=*/false);
     EXPECT_EQ(anna->name(), "Anna");
-    EXPECT_EQ(timeline.speakers().size(), 2u);
-    EXPECT_EQ(DiarizerTimeline(DiarizerTimeline::ConfiguredSnapshot{timeline.config(), snapshot})
-                  .speakers()
-                  .at(0)
-                  ->name(),
-              "Anna");
+    EXPECT_EQ(timeline.speakers().size(), 2u) << "Ben came later";
+    const DiarizerTimeline restored(DiarizerTimeline::ConfiguredSnapshot{timeline.config(), snapshot});
+    EXPECT_EQ(restored.speakers().at(0)->name(), "Anna");
+}
 
+TEST(DiarizerTimeline, AResetKeepsTheChosenSpeakers) {
+    DiarizerTimeline timeline(DiarizerTimelineConfig::defaults(/*numSpeakers=*/3, 0.1f));
+    timeline.upsertSpeaker("Anna");
+    timeline.addPredictions(lastSpeakerTalks, {});
     timeline.resetKeeping([](const DiarizerSpeaker& speaker) { return speaker.name().has_value(); });
     EXPECT_EQ(timeline.speakers().size(), 1u);
     EXPECT_FALSE(timeline.hasSegments());
@@ -153,33 +162,47 @@ TEST(DiarizerTimeline, RestoresASnapshot) {
 TEST(DiarizerTimeline, ANewSpeakerTakesOverTheOpenSegment) {
     for (const bool transfers : {true, false}) {
         DiarizerTimeline timeline{DiarizerTimelineConfig{}};
-        timeline.addPredictions(speech(10, {{1, 2}, {7, 9}}), {});
-        const auto before = timeline.speakers().at(0), after = std::make_shared<DiarizerSpeaker>(9, "Anna");
-        EXPECT_EQ(timeline.upsertSpeaker(after, 0, transfers), after);
-        EXPECT_EQ(after->index(), 0);
-        EXPECT_EQ(spans(before->finalizedSegments()), (Spans{{1, 3}}));
-        EXPECT_EQ(after->segmentCount(), transfers ? 1u : 0u);
-        timeline.addPredictions({0.9f, 0.1f, 0.1f}, {});
-        EXPECT_EQ(spans(after->finalizedSegments()), transfers ? (Spans{{7, 11}}) : (Spans{{10, 11}}));
+        timeline.addPredictions(speech(10, {{1, 3}, {7, 10}}), {}); // the second segment isn't over yet
+        const auto somebody = timeline.speakers().at(0);
+        const auto anna = std::make_shared<DiarizerSpeaker>(9, "Anna");
+        EXPECT_EQ(timeline.upsertSpeaker(anna, /*slot=*/0, /*transferCurrentSegment=*/transfers), anna);
+        EXPECT_EQ(anna->index(), 0) << "she has moved to this slot";
+        EXPECT_EQ(spans(somebody->finalizedSegments()), (Spans{{1, 3}}));
+        EXPECT_EQ(anna->segmentCount(), transfers ? 1u : 0u);
+        timeline.addPredictions({0.9f, 0.1f, 0.1f}, {}); // the speech goes on for one more frame
+        EXPECT_EQ(spans(anna->finalizedSegments()), transfers ? (Spans{{7, 11}}) : (Spans{{10, 11}}));
     }
 }
 
 TEST(DiarizerSegment, JoinsAndCompares) {
-    DiarizerSegment segment(0, 0, 4, true, 0.08f, 0.8f);
-    segment.absorb({0, 6, 8, true, 0.08f, 0.2f});
-    EXPECT_EQ(segment, DiarizerSegment(0, 0, 8, false, 0.08f));
-    EXPECT_FLOAT_EQ(segment.activity, 0.6f);
-    EXPECT_TRUE(DiarizerSegment(0, 0, 5, true, 1).overlaps({0, 5, 8, true, 1}));
-    EXPECT_FALSE(DiarizerSegment(0, 0, 5, true, 1).overlaps({0, 6, 8, true, 1}));
-    EXPECT_EQ(DiarizerSegment::ofTimes(0, 0.04f, 0.2f, true, 0.08f), DiarizerSegment(0, 1, 3, true, 0.08f));
-    EXPECT_THROW(DiarizerSegment::ofTimes(0, NAN, 1, true, 0.08f), std::invalid_argument);
+    constexpr float frameSeconds = 0.08f;
+    const auto segment = [](int start, int end, float activity = 0, bool isFinalized = true) {
+        return DiarizerSegment(/*speakerIndex=*/0, start, end, isFinalized, frameSeconds, activity);
+    };
+    DiarizerSegment joined = segment(0, 4, 0.8f);
+    joined.absorb(segment(6, 8, 0.2f));
+    EXPECT_FLOAT_EQ(joined.activity, (4 * 0.8f + 2 * 0.2f) / 6);
+    // Activity and finality don't count for a comparison.
+    EXPECT_EQ(joined, segment(0, 8, /*activity=*/0, /*isFinalized=*/false));
+    EXPECT_TRUE(segment(0, 5).overlaps(segment(5, 8))) << "touching is enough";
+    EXPECT_FALSE(segment(0, 5).overlaps(segment(6, 8)));
+
+    const auto ofTimes = [](float start, float end) {
+        return DiarizerSegment::ofTimes(/*speakerIndex=*/0, start, end, /*isFinalized=*/true, frameSeconds);
+    };
+    EXPECT_EQ(ofTimes(0.04f, 0.2f), segment(1, 3)) << "0.5 and 2.5 frames are rounded up";
+    EXPECT_THROW(ofTimes(NAN, 1), std::invalid_argument);
 }
 
 TEST(DiarizerSpeaker, KeepsFinalizedAndTentativeSegments) {
     DiarizerSpeaker speaker(2);
-    speaker.append({2, 0, 4, true, 0.5f});
-    speaker.append({2, 5, 6, true, 0.5f});
-    speaker.append({2, 7, 10, false, 0.5f});
+    const auto append = [&](int start, int end, bool isFinalized) {
+        speaker.append({/*speakerIndex=*/2, start, end, isFinalized, /*frameDurationSeconds=*/0.5f});
+    };
+    append(0, 4, /*isFinalized=*/true);
+    append(5, 6, /*isFinalized=*/true);
+    append(7, 10, /*isFinalized=*/false);
+    // Segments, seconds, frames.
     EXPECT_EQ(std::tuple(speaker.segmentCount(), speaker.speechDuration(), speaker.numSpeechFrames()),
               std::tuple(3, 4, 8));
     EXPECT_EQ(std::tuple(speaker.finalizedSegmentCount(), speaker.finalizedSpeechDuration(),
@@ -189,7 +212,8 @@ TEST(DiarizerSpeaker, KeepsFinalizedAndTentativeSegments) {
                          speaker.numTentativeSpeechFrames()),
               std::tuple(1, 1.5, 3));
 
-    EXPECT_FALSE(speaker.popLastIf([](const auto& last) { return last.isFinalized; }));
+    EXPECT_FALSE(speaker.popLastIf([](const auto& last) { return last.isFinalized; }))
+        << "the last one is tentative";
     EXPECT_EQ(speaker.popLastFinalized()->startFrame, 5);
     EXPECT_EQ(speaker.popLast()->startFrame, 7);
     EXPECT_EQ(speaker.lastSegment()->startFrame, 0);
@@ -199,20 +223,32 @@ TEST(DiarizerSpeaker, KeepsFinalizedAndTentativeSegments) {
 TEST(DiarizationDER, CountsEachKindOfError) {
     const DERSpeakerSegment a{"A", 0, 2};
     const struct {
-        std::vector<DERSpeakerSegment> ref, hyp;
+        std::vector<DERSpeakerSegment> reference, found;
         double collar;
-        DERResult expected; // der, confusion, false alarm, miss, speech, mapping
+        DERResult expected;
     } cases[] = {
-        {{a}, {{"x", 0, 1.5}}, 0, {0.25, 0, 0, 0.5, 2, {{"x", "A"}}}},
-        {{a}, {{"x", 0, 1.5}}, 0.5, {0, 0, 0, 0, 1, {{"x", "A"}}}},
-        {{a, {"B", 2, 3}}, {{"x", 0, 3}}, 0, {1 / 3.0, 1, 0, 0, 3, {{"x", "A"}}}},
-        {{a, {"B", 1, 3}}, {{"x", 0, 1}, {"y", 1, 3}}, 0, {0.25, 0, 0, 1, 4, {{"x", "A"}, {"y", "B"}}}},
-        {{}, {{"x", 0, 1}}, 0, {0, 0, 1, 0, 0, {}}},
+        // A quarter of A's speech is missed.
+        {{a}, {{"x", 0, 1.5}}, 0, {.der = 0.25, .miss = 0.5, .totalRefSpeech = 2, .mapping = {{"x", "A"}}}},
+        // With the collar, the first and the last half second of the reference don't count.
+        {{a}, {{"x", 0, 1.5}}, 0.5, {.totalRefSpeech = 1, .mapping = {{"x", "A"}}}},
+        // B is taken for A.
+        {{a, {"B", 2, 3}},
+         {{"x", 0, 3}},
+         0,
+         {.der = 1 / 3.0, .confusion = 1, .totalRefSpeech = 3, .mapping = {{"x", "A"}}}},
+        // From 1 to 2, only one of two voices is heard.
+        {{a, {"B", 1, 3}},
+         {{"x", 0, 1}, {"y", 1, 3}},
+         0,
+         {.der = 0.25, .miss = 1, .totalRefSpeech = 4, .mapping = {{"x", "A"}, {"y", "B"}}}},
+        {{}, {{"x", 0, 1}}, 0, {.falseAlarm = 1}},
         {{}, {}, 0, {}},
     };
-    for (const auto& [ref, hyp, collar, expected] : cases)
-        EXPECT_EQ(DiarizationDER::compute(ref, hyp, 0.5, collar), expected);
-    EXPECT_THROW(DiarizationDER::compute({}, {}, 0), std::invalid_argument);
+    for (const auto& [reference, found, collar, expected] : cases)
+        EXPECT_EQ(DiarizationDER::compute(reference, found, /*frameStep=*/0.5, collar), expected);
+    EXPECT_THROW(DiarizationDER::compute({}, {}, /*frameStep=*/0), std::invalid_argument);
     const std::vector endless{DERSpeakerSegment{"A", 0, INFINITY}};
     EXPECT_THROW(DiarizationDER::compute(endless, {}), std::invalid_argument);
 }
+
+} // namespace

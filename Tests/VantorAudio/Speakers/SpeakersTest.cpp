@@ -1,11 +1,13 @@
 #include "Platform/Json/Json.h"
 #include "VantorAudio/Diarization/DiarizationResult.h"
+#include "VantorAudio/Foundation/VDSPOperations.h"
 #include "VantorAudio/Speakers/SpeakerManager.h"
 #include "VantorAudio/Speakers/SpeakerUtilities.h"
 
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <numbers>
 
 using namespace vantor;
 using namespace SpeakerUtilities;
@@ -21,68 +23,97 @@ std::vector<float> voice(std::vector<float> beginning) {
     return beginning;
 }
 
-SpeakerManager manager() { return {0.65f, 0.45f, 1, 2}; }
+/// Returns an embedding of 256 values. Two persons with different numbers have entirely different voices.
+std::vector<float> person(std::size_t number) {
+    std::vector<float> embedding = voice({});
+    embedding[number] = 1;
+    return embedding;
+}
 
-RawEmbedding raw(int time) { return {std::to_string(time), {1, 0}, {double(time)}}; }
+/// Returns an embedding of two values: the tip of an arrow, whose direction stands for the voice.
+std::vector<float> arrow(double degrees, double length = 1) {
+    const double radians = degrees * std::numbers::pi / 180;
+    return {float(length * std::cos(radians)), float(length * std::sin(radians))};
+}
+auto pointsTo(double degrees) { return testing::Pointwise(FloatNear(1e-6f), arrow(degrees)); }
 
-std::vector<RawEmbedding> raws(int first, int count) {
+SpeakerManager manager() {
+    return {/*speakerThreshold=*/0.65f, /*embeddingThreshold=*/0.45f, /*minSpeechDuration=*/1,
+            /*minEmbeddingUpdateDuration=*/2};
+}
+
+/// Returns an embedding from this time, which is also the segment's id.
+RawEmbedding embeddingFrom(int time) { return {std::to_string(time), {1, 0}, {double(time)}}; }
+
+/// Returns embeddings from consecutive times.
+std::vector<RawEmbedding> embeddingsFrom(int firstTime, int count) {
     std::vector<RawEmbedding> list;
-    for (int i = 0; i < count; ++i) list.push_back(raw(first + i));
+    for (int i = 0; i < count; ++i) list.push_back(embeddingFrom(firstTime + i));
     return list;
 }
 
-} // namespace
-
 TEST(Speaker, LearnsFromSpeechButNotFromSilence) {
-    Speaker speaker("7", {}, {2, 0});
+    Speaker speaker("7", {}, arrow(0, /*length=*/2));
     EXPECT_EQ(speaker.name, "7");
-    speaker.updateMainEmbedding(3, {0.05f, 0.05f}, "quiet", 0.9f);
+    const auto hear = [&](float seconds, const std::vector<float>& embedding, const char* segmentId) {
+        speaker.updateMainEmbedding(seconds, embedding, segmentId, /*alpha=*/0.5f);
+    };
+    hear(3, arrow(45, 0.07), "quiet");
     EXPECT_EQ(speaker.updateCount, 1);
     EXPECT_EQ(speaker.duration, 0);
-    speaker.updateMainEmbedding(3, {0, 4}, "a", 0.9f);
-    speaker.updateMainEmbedding(1, {4, 0}, "b", 0.9f);
-    speaker.updateMainEmbedding(1, {INFINITY, 0}, "broken", 0.9f);
-    // The mean of both and of the previously known voice, then moved by a tenth towards the newest one.
-    const float x = 0.9f * 2 / std::sqrt(5.0f) + 0.1f, y = 0.9f / std::sqrt(5.0f), length = std::hypot(x, y);
-    EXPECT_THAT(speaker.currentEmbedding,
-                ElementsAre(FloatNear(x / length, 1e-6f), FloatNear(y / length, 1e-6f)));
-    EXPECT_EQ(speaker.duration, 4);
+    hear(3, arrow(60, 4), "a");
+    hear(1, arrow(120, 4), "b");
+    hear(1, {INFINITY, 0}, "broken");
+    EXPECT_THAT(speaker.currentEmbedding, pointsTo(90)) << "halfway from the mean, 60 degrees, to the newest";
+    EXPECT_EQ(speaker.duration, 3 + 1);
     EXPECT_EQ(speaker.updateCount, 3);
 
-    EXPECT_TRUE(speaker.removeRawEmbedding("a"));
-    EXPECT_FALSE(speaker.removeRawEmbedding("a"));
-    EXPECT_THAT(speaker.currentEmbedding, ElementsAre(1, 0));
-    for (int i = 0; i < 60; ++i) speaker.addRawEmbedding(raw(i));
-    EXPECT_EQ(speaker.rawEmbeddings.size(), 50u);
-    EXPECT_EQ(speaker.rawEmbeddings.back().segmentId, "59");
+    EXPECT_TRUE(speaker.removeRawEmbedding("b"));
+    EXPECT_FALSE(speaker.removeRawEmbedding("b"));
+    EXPECT_THAT(speaker.currentEmbedding, pointsTo(30)) << "the mean of the other two";
+}
+
+TEST(Speaker, KeepsTheNewestEmbeddings) {
+    Speaker speaker("7", {}, {1, 0});
+    for (int i = 0; i < 60; ++i) speaker.addRawEmbedding(embeddingFrom(i));
+    EXPECT_EQ(speaker.rawEmbeddings.size(), Speaker::maxRawEmbeddings);
+    EXPECT_EQ(speaker.rawEmbeddings.back(), embeddingFrom(59));
 }
 
 TEST(Speaker, AMergeKeepsTheNewestEmbeddings) {
-    for (const int count : {20, 30}) {
+    const auto merge = [](int embeddingsOfEach) {
         Speaker speaker("1", {}, {1, 0}), other("2", "Anna", {1, 0}, 5);
-        speaker.rawEmbeddings = raws(0, count);
-        other.rawEmbeddings = raws(100, count);
+        speaker.rawEmbeddings = embeddingsFrom(0, embeddingsOfEach);
+        other.rawEmbeddings = embeddingsFrom(100, embeddingsOfEach);
         speaker.mergeWith(other, other.name);
         EXPECT_EQ(speaker.name, "Anna");
         EXPECT_EQ(speaker.updateCount, 2);
-        EXPECT_EQ(speaker.rawEmbeddings.size(), std::size_t(count == 20 ? 40 : 50));
-        EXPECT_EQ(speaker.rawEmbeddings[0].segmentId, count == 20 ? "0" : "129");
-        EXPECT_EQ(speaker.rawEmbeddings.back().segmentId, count == 20 ? "119" : "10");
-    }
+        return speaker.rawEmbeddings;
+    };
+    const auto all = merge(20);
+    EXPECT_EQ(all.size(), 20 + 20u);
+    EXPECT_EQ(all.front(), embeddingFrom(0));
+    EXPECT_EQ(all.back(), embeddingFrom(119));
+    // There is room for 50. So the oldest ten, 0 to 9, are dropped. Then the newest one comes first.
+    const auto newest = merge(30);
+    EXPECT_EQ(newest.size(), 50u);
+    EXPECT_EQ(newest.front(), embeddingFrom(129));
+    EXPECT_EQ(newest.back(), embeddingFrom(10));
 }
 
-TEST(Speaker, AMergeKeepsTheCurrentEmbedding) {
-    Speaker speaker("1", "Anna", {1, 0}), other("2", {}, {0, 1});
-    other.rawEmbeddings = {{"a", {0, 1}, {1}}};
+TEST(Speaker, AMergeIncludesASpeakerWithoutHistory) {
+    Speaker speaker("1", "Anna", arrow(0)), other("2", {}, arrow(90));
+    other.rawEmbeddings = {{"a", arrow(90), {1}}};
     speaker.mergeWith(other);
-    EXPECT_THAT(speaker.currentEmbedding,
-                testing::Pointwise(FloatNear(1e-6f), {std::sqrt(0.5f), std::sqrt(0.5f)}));
+    EXPECT_THAT(speaker.currentEmbedding, pointsTo(45));
 }
 
 TEST(Speaker, SurvivesAJsonRoundTrip) {
-    Speaker speaker("guest", "Anna", {1, 0}, 2.5f, platform::Date{10.25}, platform::Date{20}, true);
+    Speaker speaker("guest", "Anna", {1, 0}, 2.5f, platform::Date{10.25}, platform::Date{20},
+                    /*isPermanent=*/true);
+    // Reading neither scales embeddings to unit length nor drops those above the limit of 50.
     speaker.currentEmbedding = {3, 4};
-    speaker.rawEmbeddings = raws(0, 60);
+    speaker.rawEmbeddings = embeddingsFrom(0, 60);
     speaker.rawEmbeddings[0].embedding = {7, 7};
     speaker.updateCount = 9;
     platform::Json json = platform::Json::parse(speaker.toJson().write());
@@ -94,10 +125,12 @@ TEST(Speaker, SurvivesAJsonRoundTrip) {
     EXPECT_THROW(Speaker::fromJson(json), platform::JsonError);
 }
 
+/// This summary of a speaker, for other parts of a program, has a number as its id.
 TEST(SendableSpeaker, DerivesItsNumberFromTheId) {
     const auto number = [](const char* id) { return SendableSpeaker::of(Speaker(id, "", {})).id; };
     EXPECT_EQ(number("+7"), 7);
     EXPECT_EQ(number("-3"), -3);
+    // For any other id, the number is a hash, which is never negative.
     EXPECT_GE(number("speaker_7"), 0);
     EXPECT_GE(number("+"), 0);
     EXPECT_EQ(SendableSpeaker::of(Speaker("7", "", {})).label(), "Speaker #7");
@@ -111,21 +144,25 @@ TEST(SpeakerUtilities, ComparesEmbeddings) {
                  {{1, 0}, {1}, INFINITY},     {{}, {}, INFINITY},  {{0, 0}, {1, 0}, INFINITY},
                  {{NAN, 0}, {1, 0}, INFINITY}};
     for (const auto& [a, b, distance] : cases) EXPECT_FLOAT_EQ(cosineDistance(a, b), distance);
+}
 
+TEST(SpeakerUtilities, ShortSpeechMustBeMoreSimilar) {
     const struct {
-        float distance, duration;
-        bool shouldAssign, shouldUpdate;
+        float distance, seconds;
+        bool shouldAssign, shouldUpdate; // belongs to the speaker, and changes their embedding
         const char* reason;
-    } decisions[] = {{0.1f, 2, true, false, "Very high confidence match"},
-                     {0.4f, 5, true, true, "Sufficient confidence and duration"},
-                     {0.5f, 5, true, false, "Sufficient confidence and duration"},
-                     {0.5f, 1, true, false, "Sufficient confidence and duration"},
-                     {0.5f, 0.5f, false, false, "Duration too short"},
-                     {0.65f, 10, false, false, "Distance too far"}};
-    for (const auto& [distance, duration, shouldAssign, shouldUpdate, reason] : decisions)
-        EXPECT_EQ(shouldAssignSpeaker(distance, duration, AssignmentConfig::current()),
+    } cases[] = {{0.1f, 2, true, false, "Very high confidence match"}, // but too short to learn from
+                 {0.4f, 5, true, true, "Sufficient confidence and duration"},
+                 {0.5f, 5, true, false, "Sufficient confidence and duration"}, // too different to learn from
+                 {0.5f, 1, true, false, "Sufficient confidence and duration"},
+                 {0.5f, 0.5f, false, false, "Duration too short"},
+                 {0.65f, 10, false, false, "Distance too far"}};
+    for (const auto& [distance, seconds, shouldAssign, shouldUpdate, reason] : cases)
+        EXPECT_EQ(shouldAssignSpeaker(distance, seconds, AssignmentConfig::current()),
                   (AssignmentDecision{shouldAssign, shouldUpdate, 1 - distance, reason}));
+}
 
+TEST(SpeakerUtilities, ANewSpeakerNeedsFourSecondsOfSpeech) {
     const auto config = AssignmentConfig::current();
     EXPECT_EQ(validateSpeakerCreation("7", {}, 2.5f, {3, 4}, config).reason, "Duration 2.5 < minimum 4.0");
     EXPECT_EQ(createSpeaker("7", {}, 4, {3, 4}, config)->name, "Speaker 7");
@@ -135,9 +172,12 @@ TEST(SpeakerUtilities, ComparesEmbeddings) {
 TEST(SpeakerUtilities, CalculatesWithIntervals) {
     EXPECT_EQ(merged({{3, 4}, {1, 2}, {2, 3}, {5, 5}}), (Intervals{{1, 4}}));
     EXPECT_EQ(subtract({{0, 10}}, {{2, 3}, {5, 6}}), (Intervals{{0, 2}, {3, 5}, {6, 10}}));
-    EXPECT_THAT(
-        sharedWeights(std::vector<Intervals>{{{0, 3}}, {{1, 2}}, {{1, 2}}, {}}),
-        ElementsAre(FloatNear(7 / 3.0f, 1e-6f), FloatNear(1 / 3.0f, 1e-6f), FloatNear(1 / 3.0f, 1e-6f), 0));
+}
+
+TEST(SpeakerUtilities, SpeakersShareTheTimeInWhichTheyTalkAtOnce) {
+    const std::vector<Intervals> speakers{{{0, 3}}, {{1, 2}}, {{1, 2}}, {}}; // three talk from 1 s to 2 s
+    const auto third = FloatNear(1 / 3.0f, 1e-6f), twoAndAThird = FloatNear(2 + 1 / 3.0f, 1e-6f);
+    EXPECT_THAT(sharedWeights(speakers), ElementsAre(twoAndAThird, third, third, 0));
     EXPECT_THAT(sharedWeights(std::vector<Intervals>{{{0, 1}, {1, 2}}}), ElementsAre(2));
 }
 
@@ -146,13 +186,20 @@ TEST(SpeakerUtilities, CleanEmbeddingsLeaveOutOverlapAndOutliers) {
     const CleanSpeechLimits limits{
         .minChunkCleanSpeech = 1, .minTotalCleanSpeech = 2, .maxDistanceToMedoid = 0.5f, .minConsensus = 0.5};
     EXPECT_THAT(cleanEmbeddingsBySpeaker(result, limits), IsEmpty());
+    // A talks from 0 to 40 s, B from 30 to 50 s, and C from 32 to 38 s, so never alone.
     result.segments = {{"A", {}, 0, 40, 1}, {"B", {}, 30, 50, 1}, {"C", {}, 32, 38, 1}};
     const auto chunk = [](const char* speaker, double start, std::vector<float> embedding) {
         return ChunkEmbedding{speaker, 0, 0, start, start + 10, std::move(embedding), {}};
     };
-    result.chunkEmbeddings = {chunk("A", 0, {2, 0}),  chunk("A", 10, {0, 1}), chunk("A", 20, {5, 0}),
-                              chunk("A", 30, {0, 9}), // B speaks as well
-                              chunk("B", 40, {0, 1}), chunk("C", 30, {0, 1}), chunk("B", 40, {NAN, 1})};
+    result.chunkEmbeddings = {
+        chunk("A", 0, {2, 0}),    // alone
+        chunk("A", 10, {0, 1}),   // alone, but unlike the chunks before and after it
+        chunk("A", 20, {5, 0}),   // alone
+        chunk("A", 30, {0, 9}),   // B talks as well
+        chunk("C", 30, {0, 1}),   // A and B talk as well
+        chunk("B", 40, {0, 1}),   // alone
+        chunk("B", 40, {NAN, 1}), // broken
+    };
     EXPECT_THAT(cleanEmbeddingsBySpeaker(result, limits),
                 ElementsAre(testing::Pair("A", ElementsAre(1, 0)), testing::Pair("B", ElementsAre(0, 1))));
     // If two chunks contradict each other, neither counts.
@@ -160,55 +207,76 @@ TEST(SpeakerUtilities, CleanEmbeddingsLeaveOutOverlapAndOutliers) {
     EXPECT_THAT(cleanEmbeddingsBySpeaker(result, limits), IsEmpty());
 }
 
-TEST(SpeakerManager, DistinguishesVoices) {
+TEST(SpeakerManager, ANewSpeakerNeedsAnEmbeddingAndASecondOfSpeech) {
     SpeakerManager speakers = manager();
-    EXPECT_FALSE(speakers.assignSpeaker({1, 0}, 5));
-    EXPECT_FALSE(speakers.assignSpeaker(voice({1}), 0.5f));
+    EXPECT_FALSE(speakers.assignSpeaker({1, 0}, 5)) << "an embedding has 256 values";
     EXPECT_FALSE(speakers.assignSpeaker(voice({1, NAN}), 5));
+    EXPECT_FALSE(speakers.assignSpeaker(voice({1}), 0.5f)) << "too short";
     EXPECT_EQ(speakers.assignSpeaker(voice({1}), 2)->name, "Speaker 1");
+}
 
-    const auto again = speakers.assignSpeaker(voice({0.8f, 0.6f}), 1);
+TEST(SpeakerManager, LearnsOnlyFromVerySimilarVoices) {
+    SpeakerManager speakers = manager();
+    speakers.assignSpeaker(voice({1}), 2);
+    const std::vector<float> newer{0.8f, 0.6f};
+    const auto again = speakers.assignSpeaker(voice(newer), 1);
     ASSERT_TRUE(again);
     EXPECT_EQ(again->id(), "1");
-    EXPECT_EQ(again->duration, 3);
+    EXPECT_EQ(again->duration, 2 + 1);
     EXPECT_EQ(again->updateCount, 2);
-    EXPECT_NEAR(again->currentEmbedding[0], 0.93816f, 1e-5f);
-    EXPECT_NEAR(again->currentEmbedding[1], 0.34621f, 1e-5f);
+    // The mean of both embeddings, moved by a tenth towards the newer one. All have unit length.
+    using VDSPOperations::l2Normalize;
+    const auto mean = l2Normalize({1 + newer[0], newer[1]});
+    const auto moved = l2Normalize({0.9f * mean[0] + 0.1f * newer[0], 0.9f * mean[1] + 0.1f * newer[1]});
+    EXPECT_NEAR(again->currentEmbedding[0], moved[0], 1e-5f);
+    EXPECT_NEAR(again->currentEmbedding[1], moved[1], 1e-5f);
 
-    // Close enough to be the same person, too far to learn from.
-    const auto distant = speakers.assignSpeaker(voice({0.5f, 0, 0.8660254f}), 1);
+    // With a distance of 0.58, this still counts as the same person, but isn't learned from.
+    const auto distant = speakers.assignSpeaker(voice({1, 0, 2}), 1);
     ASSERT_TRUE(distant);
-    EXPECT_EQ(distant->duration, 4);
+    EXPECT_EQ(distant->duration, 2 + 1 + 1);
     EXPECT_EQ(distant->updateCount, 2);
+}
 
-    EXPECT_EQ(speakers.assignSpeaker(voice({0, 0, 0, 1}), 1)->id(), "2");
-    EXPECT_EQ(speakers.findSpeaker(voice({0, 0, 0, 5}))->first, "2");
-    EXPECT_FALSE(speakers.findSpeaker(voice({0, 0, 0, 0, 1})));
+TEST(SpeakerManager, FindsSpeakersByTheirVoices) {
+    SpeakerManager speakers = manager();
+    speakers.assignSpeaker(person(0), 2);
+    EXPECT_EQ(speakers.assignSpeaker(person(3), 1)->id(), "2");
+    EXPECT_EQ(speakers.findSpeaker(voice({0, 0, 0, 5}))->first, "2") << "only the direction counts";
+    EXPECT_FALSE(speakers.findSpeaker(person(4)));
     EXPECT_EQ(speakers.findMatchingSpeakers(voice({1, 0, 0, 1}), 0.9f).size(), 2u);
 }
 
-TEST(SpeakerManager, ANewSpeakerNeverReplacesAStoredOne) {
+TEST(SpeakerManager, NewSpeakersGetNewNumbers) {
     SpeakerManager speakers = manager();
-    for (std::size_t i = 0; i < 3; ++i) {
-        std::vector<float> embedding = voice({});
-        embedding[i] = 1;
-        speakers.assignSpeaker(embedding, 2);
-    }
-    speakers.initializeKnownSpeakers({Speaker("guest", "Anna", voice({0, 0, 0, 1})), Speaker("9", {}, {1})},
-                                     SpeakerInitializationMode::skip, true);
-    EXPECT_EQ(speakers.assignSpeaker(voice({0, 0, 0, 0, 1}), 2)->id(), "4");
+    const auto hear = [&](std::size_t number) { // returns the speaker's id
+        return speakers.assignSpeaker(person(number), /*speechDuration=*/2)->id();
+    };
+    for (std::size_t i = 0; i < 3; ++i) hear(i);
+    speakers.initializeKnownSpeakers({Speaker("guest", "Anna", person(3))}, SpeakerInitializationMode::skip,
+                                     /*preserveIfPermanent=*/true);
+    EXPECT_EQ(hear(4), "4");
     EXPECT_THAT(speakers.speakerIds(), ElementsAre("1", "2", "3", "4", "guest"));
-    speakers.upsertSpeaker(Speaker("9223372036854775807", {}, voice({0, 0, 0, 0, 0, 1})));
-    EXPECT_EQ(speakers.assignSpeaker(voice({0, 0, 0, 0, 0, 0, 1}), 2)->id(), "5");
+    speakers.upsertSpeaker(Speaker("9223372036854775807", {}, person(5))); // no number comes after this one
+    EXPECT_EQ(hear(6), "5");
 
-    // Nor does it reuse the number of a removed speaker.
     speakers.removeSpeaker("5");
-    speakers.initializeKnownSpeakers({Speaker("2", "Ben", voice({0, 1})), Speaker("8", {}, voice({NAN}))},
-                                     SpeakerInitializationMode::overwrite, true);
-    EXPECT_FALSE(speakers.hasSpeaker("8"));
-    speakers.upsertSpeaker(Speaker("8", {}, voice({NAN})));
-    EXPECT_FALSE(speakers.hasSpeaker("8"));
-    EXPECT_EQ(speakers.assignSpeaker(voice({0, 0, 0, 0, 0, 0, 1}), 2)->id(), "6");
+    speakers.initializeKnownSpeakers({Speaker("2", "Ben", person(1))}, SpeakerInitializationMode::overwrite,
+                                     /*preserveIfPermanent=*/true);
+    EXPECT_EQ(hear(6), "6") << "5 has been used before";
+}
+
+TEST(SpeakerManager, IgnoresSpeakersWithUnusableEmbeddings) {
+    SpeakerManager speakers = manager();
+    const Speaker tooShort("9", {}, {1}), notANumber("8", {}, voice({NAN}));
+    speakers.initializeKnownSpeakers({tooShort}, SpeakerInitializationMode::skip,
+                                     /*preserveIfPermanent=*/true);
+    speakers.initializeKnownSpeakers({notANumber}, SpeakerInitializationMode::overwrite,
+                                     /*preserveIfPermanent=*/true);
+    EXPECT_THAT(speakers.speakerIds(), IsEmpty());
+    speakers.upsertSpeaker(notANumber);
+    EXPECT_THAT(speakers.speakerIds(), IsEmpty());
+    EXPECT_EQ(speakers.assignSpeaker(person(0), 2)->id(), "1") << "their numbers don't count either";
 }
 
 TEST(SpeakerManager, RecognisesANamedSpeakerAgain) {
@@ -223,46 +291,53 @@ TEST(SpeakerManager, RecognisesANamedSpeakerAgain) {
     EXPECT_EQ(again->duration, 3);
     EXPECT_EQ(again->rawEmbeddings.size(), 2u);
     speakers.upsertSpeaker(speakers.getAllSpeakers().at("1"));
-    EXPECT_EQ(speakers.getSpeaker("1")->toJson(), again->toJson());
+    EXPECT_EQ(speakers.getSpeaker("1")->toJson(), again->toJson()) << "stored unchanged";
+}
+
+/// Returns two speakers who sound nearly the same. Anna is permanent, and Ben isn't.
+SpeakerManager annaAndBen() {
+    SpeakerManager speakers = manager();
+    Speaker anna("5", "Anna", voice({1}));
+    anna.isPermanent = true;
+    speakers.upsertSpeaker(anna);
+    speakers.upsertSpeaker(Speaker("7", "Ben", voice({1, 0.1f})));
+    return speakers;
 }
 
 TEST(SpeakerManager, KeepsPermanentSpeakers) {
-    const auto start = [] {
-        SpeakerManager speakers = manager();
-        speakers.upsertSpeaker(Speaker("5", "Anna", voice({1}), 0, {}, {}, true));
-        speakers.upsertSpeaker(Speaker("7", "Ben", voice({1, 0.1f})));
-        return speakers;
-    };
-    SpeakerManager speakers = start();
-    EXPECT_THAT(speakers.findMergeablePairs(), ElementsAre(SpeakerManager::MergeablePair{"7", "5"}));
+    SpeakerManager speakers = annaAndBen();
     speakers.removeSpeaker("5");
-    speakers.removeSpeakersInactiveFor(-100);
+    speakers.removeSpeakersInactiveFor(-100); // a negative time, so everybody counts as inactive
     EXPECT_THAT(speakers.speakerIds(), ElementsAre("5"));
-    speakers = start();
-    speakers.reset(true);
-    EXPECT_EQ(speakers.assignSpeaker(voice({0, 1}), 2)->id(), "6");
+    speakers = annaAndBen();
+    speakers.reset(/*keepIfPermanent=*/true);
+    EXPECT_EQ(speakers.assignSpeaker(person(1), 2)->id(), "6") << "the next number after Anna's";
+}
 
+TEST(SpeakerManager, ReplacesPermanentSpeakersOnlyOnRequest) {
     using Mode = SpeakerInitializationMode;
     const struct {
         Mode mode;
-        bool preserves;
-        const char* anna; // afterwards
-        const char* ben;
+        bool preserveIfPermanent;
+        const char *nameOf5, *nameOf7; // after new speakers with these ids were added
     } cases[] = {{Mode::skip, false, "Anna", "Ben"},
                  {Mode::merge, true, "Anna", "new"},
                  {Mode::merge, false, "new", "new"},
                  {Mode::overwrite, true, "Anna", "new"},
                  {Mode::reset, true, "Anna", "new"}};
-    for (const auto& [mode, preserves, anna, ben] : cases) {
-        speakers = start();
+    for (const auto& [mode, preserveIfPermanent, nameOf5, nameOf7] : cases) {
+        SpeakerManager speakers = annaAndBen();
         speakers.initializeKnownSpeakers({Speaker("5", "new", voice({1})), Speaker("7", "new", voice({1}))},
-                                         mode, preserves);
-        EXPECT_EQ(speakers.getSpeaker("5")->name, anna);
-        EXPECT_EQ(speakers.getSpeaker("7")->name, ben);
+                                         mode, preserveIfPermanent);
+        EXPECT_EQ(speakers.getSpeaker("5")->name, nameOf5);
+        EXPECT_EQ(speakers.getSpeaker("7")->name, nameOf7);
     }
+}
 
-    speakers = start();
-    speakers.mergeSpeaker("5", "7");
+TEST(SpeakerManager, MergesOtherSpeakersIntoPermanentOnes) {
+    SpeakerManager speakers = annaAndBen();
+    EXPECT_THAT(speakers.findMergeablePairs(), ElementsAre(SpeakerManager::MergeablePair{"7", "5"}));
+    speakers.mergeSpeaker(/*source=*/"5", /*destination=*/"7"); // is refused, because Anna is permanent
     speakers.mergeSpeaker("7", "7");
     EXPECT_EQ(speakers.speakerCount(), 2u);
     speakers.mergeSpeaker("7", "5", "Anna Maria");
@@ -273,16 +348,18 @@ TEST(SpeakerManager, KeepsPermanentSpeakers) {
 TEST(SpeakerManager, MovesSegmentsBetweenSpeakers) {
     SpeakerManager speakers = manager();
     Speaker a("a", {}, {}), b("b", {}, {});
-    a.rawEmbeddings = raws(0, 2);
-    a.updateCount = 30;
-    b.updateCount = 10;
+    a.rawEmbeddings = embeddingsFrom(0, 2);
+    a.updateCount = b.updateCount = 20; // ten are enough for full confidence
     speakers.upsertSpeaker(a);
     speakers.upsertSpeaker(b);
-    EXPECT_FALSE(speakers.reassignSegment("2", "a", "b"));
-    EXPECT_FALSE(speakers.reassignSegment("0", "a", "c"));
+    EXPECT_FALSE(speakers.reassignSegment("2", "a", "b")) << "there is no such segment";
+    EXPECT_FALSE(speakers.reassignSegment("0", "a", "c")) << "there is no such speaker";
     EXPECT_TRUE(speakers.reassignSegment("0", "a", "a"));
     EXPECT_EQ(speakers.getSpeaker("a")->rawEmbeddings.size(), 2u);
     EXPECT_TRUE(speakers.reassignSegment("0", "a", "b"));
-    EXPECT_THAT(speakers.getSpeaker("b")->rawEmbeddings, ElementsAre(raw(0)));
-    EXPECT_EQ(speakers.getGlobalSpeakerStats(), (SpeakerManager::Stats{2, 0, 1, 2}));
+    EXPECT_THAT(speakers.getSpeaker("b")->rawEmbeddings, ElementsAre(embeddingFrom(0)));
+    EXPECT_EQ(speakers.getGlobalSpeakerStats(),
+              (SpeakerManager::Stats{.totalSpeakers = 2, .averageConfidence = 1, .speakersWithHistory = 2}));
 }
+
+} // namespace

@@ -13,61 +13,81 @@ using testing::ElementsAre;
 
 namespace {
 
-/// One feature frame per 10 ms, which holds its first sample. The scorer takes quiet frames for silence.
-FsmnVadManager quietIsSilence(std::int64_t missingFrames = 0, float silence = 0.9f) {
+constexpr int samplesPerMs = 16, samplesPerFrame = 10 * samplesPerMs;
+
+/// A segment begins 350 ms before the frame in which speech is noticed. This is the 15th frame of the speech.
+/// The segment ends 130 ms after the speech.
+constexpr std::int64_t backOff = 350, marginBefore = backOff - 14 * 10, marginAfter = 130;
+
+/// Returns a detector that hears speech in loud sound, and otherwise reports this probability of silence. Its
+/// front end turns the first sample of each frame into the frame's features, but stops after `maxFrames`.
+FsmnVadManager loudnessDetector(float silence = 0.9f, std::int64_t maxFrames = INT64_MAX) {
     return FsmnVadManager(
         {scripted::model({{"waveform", {{1, -1}}}},
                          [=](const scripted::Given& input) -> scripted::Answer {
                              const Array sound = input.at("waveform");
-                             const std::int64_t frames =
-                                 std::max<std::int64_t>(0, sound.count() / 160 - missingFrames);
+                             const std::int64_t frames = std::min(sound.count() / samplesPerFrame, maxFrames);
                              const Array features({1, frames, 400}, scripted::float32);
                              for (std::int64_t i = 0; i < frames; ++i)
-                                 features.data<float>()[i * 400] = sound.data<float>()[i * 160];
+                                 features.set({0, i, 0}, sound[i * samplesPerFrame]);
                              return {{"features", features}};
                          }),
          scripted::model({{"feats", {{1, -1, 400}}}}, [=](const scripted::Given& input) -> scripted::Answer {
              const Array features = input.at("feats");
              const std::int64_t frames = features.shape()[1];
-             EXPECT_TRUE(frames == 512 || frames == 1024 || frames == 2048 || frames == 3072) << frames;
+             EXPECT_TRUE(frames == 512 || frames == 1024 || frames == 2048 || frames == 3072)
+                 << "the real scorer doesn't accept this length: " << frames;
              const Array scores({1, frames, 3}, scripted::float32);
              for (std::int64_t i = 0; i < frames; ++i)
-                 scores.data<float>()[i * 3] = features.data<float>()[i * 400] > 3000 ? 0.1f : silence;
+                 scores.set({0, i, 0}, features[{0, i, 0}] > 3000 ? 0.1 : double(silence));
              return {{"scores", scores}};
          })});
 }
 
+/// Returns 40 s with loud sound from 29.9 s to 31 s. The detector processes about 30 s at once.
+std::vector<float> recording() {
+    std::vector<float> sound(40'000 * samplesPerMs);
+    std::fill(sound.begin() + 29'900 * samplesPerMs, sound.begin() + 31'000 * samplesPerMs, 0.5f);
+    return sound;
+}
+
 TEST(FsmnVadManagerTest, FindsSpeechBetweenSilences) {
     const struct {
-        int speech, silence;
+        int speechFrames, silentFrames;
         std::vector<FsmnVadSegment> expected;
     } cases[] = {
         {100, 0, {{0, 1000}}},
-        {100, 100, {{0, 1130}}},
+        {100, 100, {{0, 1000 + marginAfter}}},
+        // Shorter speech than 15 frames isn't noticed.
         {14, 200, {}},
-        {15, 200, {{0, 280}}},
+        {15, 200, {{0, 150 + marginAfter}}},
         {0, 0, {}},
-        {7000, 0, {{0, 60'000}, {59'660, 70'000}}},
+        // A segment ends after a minute. Speech is noticed again in the next frame.
+        {7000, 0, {{0, 60'000}, {60'010 - backOff, 70'000}}},
     };
-    for (const auto& [speech, silence, expected] : cases) {
-        std::vector<float> probabilities(std::size_t(speech), 0.2f);
-        probabilities.resize(std::size_t(speech + silence), 0.9f);
-        EXPECT_EQ(FsmnVadManager::decide(probabilities), expected) << speech << " " << silence;
+    for (const auto& [speechFrames, silentFrames, expected] : cases) {
+        std::vector<float> silenceProbabilities(std::size_t(speechFrames), 0.2f);
+        silenceProbabilities.resize(std::size_t(speechFrames + silentFrames), 0.9f);
+        EXPECT_EQ(FsmnVadManager::decide(silenceProbabilities), expected)
+            << speechFrames << " " << silentFrames;
     }
 }
 
 TEST(FsmnVadManagerTest, JoinsTheChunksOfALongRecording) {
-    // Speech from 29.9 s to 31 s crosses the point where the front end starts over.
-    std::vector<float> sound(40 * 16'000);
-    std::fill(sound.begin() + 2990 * 160, sound.begin() + 3100 * 160, 0.5f);
-    EXPECT_THAT(quietIsSilence().detect(sound), ElementsAre(FsmnVadSegment{29'690, 31'130}));
-    EXPECT_THAT(quietIsSilence().detect(std::vector<float>(100)), testing::IsEmpty());
-    // A front end that hardly advances would never finish.
-    EXPECT_THROW(quietIsSilence(3050).detect(sound), ASRError);
+    EXPECT_THAT(loudnessDetector().detect(recording()),
+                ElementsAre(FsmnVadSegment{29'900 - marginBefore, 31'000 + marginAfter}));
+    EXPECT_THAT(loudnessDetector().detect(std::vector<float>(100)), testing::IsEmpty());
+}
 
-    // If all scores are NaN, that is an error and not silence. A few valid ones are enough.
-    EXPECT_THROW(quietIsSilence(0, NAN).detect(std::vector<float>(16'000)), ASRError);
-    EXPECT_THAT(quietIsSilence(0, NAN).detect(sound), testing::SizeIs(1));
+TEST(FsmnVadManagerTest, RejectsChunksWithTooFewFrames) {
+    // Neighbouring chunks share two frames. With only these, the next chunk would begin at the same place.
+    EXPECT_THROW(loudnessDetector(/*silence=*/0.9f, /*maxFrames=*/2).detect(recording()), ASRError);
+}
+
+TEST(FsmnVadManagerTest, NeedsANumberInAtLeastOneFrame) {
+    const FsmnVadManager detector = loudnessDetector(/*silence=*/NAN);
+    EXPECT_THROW(detector.detect(std::vector<float>(16'000)), ASRError);
+    EXPECT_THAT(detector.detect(recording()), testing::SizeIs(1));
 }
 
 } // namespace

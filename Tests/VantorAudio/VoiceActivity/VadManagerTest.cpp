@@ -19,26 +19,28 @@ using testing::IsEmpty;
 
 namespace {
 
-VadSegment samples(std::int64_t start, std::int64_t end) {
-    return {double(start) / 16000, double(end) / 16000};
-}
+constexpr std::int64_t chunkLength = 4096; ///< samples
+constexpr std::int64_t padding = 1600;     ///< samples added before and after speech
+/// The network gets the last 64 samples of the previous chunk, followed by the chunk.
+constexpr std::int64_t inputLength = 64 + chunkLength;
 
-/// Returns speech in all windows of 256 ms except these.
-std::vector<float> speechExcept(int windows, std::vector<int> silent) {
-    std::vector<float> probabilities(std::size_t(windows), 0.9f);
-    for (const int window : silent) probabilities[std::size_t(window)] = 0.1f;
+/// Returns probabilities of speech: high in all chunks except these.
+std::vector<float> speechExcept(int chunks, std::vector<int> silentChunks) {
+    std::vector<float> probabilities(std::size_t(chunks), 0.9f);
+    for (const int silent : silentChunks) probabilities[std::size_t(silent)] = 0.1f;
     return probabilities;
 }
 
-/// Returns a detector whose answer is the loudness of what it hears, times `factor`.
-VadManager loudness(float factor = 1) {
+/// Returns a detector that reports this probability of speech or, by default, the chunk's last sample.
+VadManager scriptedDetector(std::optional<float> fixedProbability = {}) {
     return {
         {},
         scripted::model(
-            {{"audio_input", {{1, 4160}}}, {"hidden_state", {{1, 128}}}, {"cell_state", {{1, 128}}}},
+            {{"audio_input", {{1, inputLength}}}, {"hidden_state", {{1, 128}}}, {"cell_state", {{1, 128}}}},
             [=](const scripted::Given& input) -> scripted::Answer {
-                const float last = float(input.at("audio_input")[4159]) * factor;
-                return {{"vad_output", scripted::Array::ofFloats({1, 1}, {last})},
+                const float lastSample = float(input.at("audio_input")[inputLength - 1]);
+                const float probability = fixedProbability.value_or(lastSample);
+                return {{"vad_output", scripted::Array::ofFloats({1, 1}, {probability})},
                         {"new_hidden_state", input.at("hidden_state")},
                         {"new_cell_state", input.at("cell_state")}};
             },
@@ -66,10 +68,12 @@ TEST(VadManagerTest, FindsSpeechInRecordings) {
         const auto found = detector.segmentSpeech(results, std::ssize(sound));
         ASSERT_EQ(found.size(), segments.size()) << name;
         for (std::size_t i = 0; i < found.size(); ++i) {
-            EXPECT_NEAR(found[i].startTime, *(*segments[i].array())[0].number(), 0.001) << name;
-            EXPECT_NEAR(found[i].endTime, *(*segments[i].array())[1].number(), 0.001) << name;
+            const auto& times = *segments[i].array();
+            EXPECT_NEAR(found[i].startTime, *times[0].number(), 0.001) << name;
+            EXPECT_NEAR(found[i].endTime, *times[1].number(), 0.001) << name;
         }
 
+        // A broken sample at the beginning hardly matters at the end.
         std::vector<float> broken = sound;
         broken[100] = NAN;
         EXPECT_NEAR(detector.process(broken).back().probability, results.back().probability, 0.01) << name;
@@ -77,41 +81,60 @@ TEST(VadManagerTest, FindsSpeechInRecordings) {
 }
 
 TEST(VadManagerTest, SplitsSpeechAtPauses) {
+    constexpr int maxChunks = (14 * 16000 - 2 * padding) / chunkLength; // in 14 s, with padding on both sides
     const struct {
         std::vector<float> probabilities;
         std::int64_t length;
-        std::vector<VadSegment> expected;
+        std::vector<std::pair<int, int>> speech; // the first chunk, and the one after the last
     } cases[] = {
-        {speechExcept(60, {20, 21}), 245'760, {samples(0, 83'520), samples(88'512, 245'760)}},
-        {speechExcept(60, {}), 245'760, {samples(0, 218'688), samples(219'584, 245'760)}},
-        {speechExcept(11, {0, 1, 2, 3, 4, 5, 6, 7, 8, 9}), 45'000, {samples(39'360, 45'000)}},
-        {speechExcept(6, {1, 2, 3, 4, 5}), 24'576, {samples(0, 5'696)}},
-        {speechExcept(6, {0, 1, 2, 3, 4, 5}), 24'576, {}},
+        // Speech of more than 14 s is split, even at a short pause. Without a pause, one chunk is left out.
+        {speechExcept(60, {20, 21}), 60 * chunkLength, {{0, 20}, {22, 60}}},
+        {speechExcept(60, {}), 60 * chunkLength, {{0, maxChunks}, {maxChunks + 1, 60}}},
+        // The recording ends within the last chunk.
+        {speechExcept(3, {0, 1}), 2 * chunkLength + 3000, {{2, 3}}},
+        {speechExcept(6, {1, 2, 3, 4, 5}), 6 * chunkLength, {{0, 1}}},
+        {speechExcept(6, {0, 1, 2, 3, 4, 5}), 6 * chunkLength, {}},
         {speechExcept(6, {}), 0, {}},
     };
-    for (const auto& [probabilities, length, expected] : cases)
-        EXPECT_EQ(VadSegmentation::segments(probabilities, length, 0.85f, {}), expected)
+    constexpr float threshold = 0.85f;
+    for (const auto& [probabilities, length, speech] : cases) {
+        std::vector<VadSegment> expected;
+        for (const auto& [first, end] : speech)
+            expected.push_back({double(std::max<std::int64_t>(first * chunkLength - padding, 0)) / 16000,
+                                double(std::min(end * chunkLength + padding, length)) / 16000});
+        EXPECT_EQ(VadSegmentation::segments(probabilities, length, threshold, {}), expected)
             << probabilities.size();
-    EXPECT_FLOAT_EQ(VadSegmentationConfig{.negativeThreshold = 0.4f}.speechThreshold(0.85f), 0.55f);
-    EXPECT_THROW(VadSegmentation::segments(cases[0].probabilities, 1, 0.85f, {.speechPadding = -1}),
+    }
+    EXPECT_THROW(VadSegmentation::segments(cases[0].probabilities, 1, threshold, {.speechPadding = -1}),
                  VadError);
 }
 
+TEST(VadManagerTest, ASilenceThresholdMovesTheSpeechThreshold) {
+    const VadSegmentationConfig config{.negativeThreshold = 0.4f, .negativeThresholdOffset = 0.15f};
+    EXPECT_FLOAT_EQ(config.effectiveSpeechThreshold(/*detectorThreshold=*/0.85f), 0.4f + 0.15f);
+}
+
 TEST(VadManagerTest, ReportsLiveWhenSpeechStartsAndEnds) {
-    const VadManager detector = loudness();
+    const VadManager detector = scriptedDetector();
     VadStreamState state;
-    std::vector<std::pair<int, VadStreamEvent>> events;
-    for (int chunk = 0; chunk < 12; ++chunk) {
-        const std::vector<float> sound(4096, chunk < 5 ? 0.9f : 0.1f);
-        const VadStreamResult result = detector.processStreamingChunk(sound, state, {}, 2);
+    std::vector<std::pair<int, VadStreamEvent>> events; // with the number of the chunk
+    for (int i = 0; i < 12; ++i) {
+        const std::vector<float> sound(chunkLength, i < 5 ? 0.9f : 0.1f);
+        const VadStreamResult result = detector.processStreamingChunk(sound, state, {}, /*timeResolution=*/2);
         state = result.state;
-        if (result.event) events.emplace_back(chunk, *result.event);
+        if (result.event) events.emplace_back(i, *result.event);
     }
+    // The end is reported 0.75 s after the first silent chunk, and that is after three more.
     using Kind = VadStreamEvent::Kind;
-    EXPECT_THAT(events, ElementsAre(std::pair(0, VadStreamEvent{Kind::speechStart, 0, 0.0}),
-                                    std::pair(8, VadStreamEvent{Kind::speechEnd, 22'080, 1.38})));
-    // A short chunk is padded with its last sample, but only its own length counts.
-    EXPECT_FLOAT_EQ(detector.processStreamingChunk(std::vector<float>(100, 0.5f), state).probability, 0.5f);
+    constexpr std::int64_t end = 5 * chunkLength + padding;
+    EXPECT_THAT(events, ElementsAre(std::pair(0, VadStreamEvent{Kind::speechStart, 0, /*time=*/0.0}),
+                                    std::pair(5 + 3, VadStreamEvent{Kind::speechEnd, end, /*time=*/1.38})));
+}
+
+TEST(VadManagerTest, PadsAShortChunkWithItsLastSample) {
+    const VadManager detector = scriptedDetector();
+    const std::vector<float> shortChunk(100, 0.5f);
+    EXPECT_FLOAT_EQ(detector.processStreamingChunk(shortChunk, {}).probability, 0.5f);
     EXPECT_THAT(detector.process(std::vector<float>()), IsEmpty());
 }
 
@@ -119,10 +142,11 @@ TEST(VadManagerTest, ReportsMissingNetworkOutput) {
     const VadManager detector({}, {{}, [](const platform::MLFeatureProvider&, const auto*, const auto&) {
                                        return scripted::features({});
                                    }});
+    // The message begins with that of the outer error, followed by its cause, an error of the same kind.
     EXPECT_THAT(
         [&] { detector.processChunk({}); },
         testing::ThrowsMessage<VadError>("Model processing failed: Model processing failed: No VAD output"));
-    EXPECT_THROW(loudness(NAN).processChunk({}), VadError);
+    EXPECT_THROW(scriptedDetector(/*fixedProbability=*/NAN).processChunk({}), VadError);
 }
 
 } // namespace

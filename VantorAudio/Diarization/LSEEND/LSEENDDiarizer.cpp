@@ -51,29 +51,29 @@ LSEENDFeatureProvider& LSEENDDiarizer::session() const {
 void LSEENDDiarizer::addAudio(std::span<const float> samples, std::optional<double> sourceSampleRate) {
     if (samples.empty()) return;
     session().enqueueAudio(samples, sourceSampleRate);
-    drained_ = finalized_ = false;
+    hasFinalSilence_ = finalized_ = false;
 }
 
-void LSEENDDiarizer::drain() {
-    if (!std::exchange(drained_, true)) session().drainRightContextWithSilence();
+void LSEENDDiarizer::appendFinalSilence() {
+    if (!std::exchange(hasFinalSilence_, true)) session().drainRightContextWithSilence();
 }
 
 std::optional<DiarizerTimelineUpdate>
-LSEENDDiarizer::processChunks(bool isStream, const ProgressCallback& progressCallback) {
-    LSEENDFeatureProvider& provider = session();
+LSEENDDiarizer::processChunks(bool isEnrolment, const ProgressCallback& progressCallback) {
+    LSEENDFeatureProvider& features = session();
     const LSEENDMetadata& metadata = model_->metadata();
     const std::int64_t chunkSamples = metadata.samplesPerChunk(),
-                       total = std::int64_t(provider.readyChunks()) * chunkSamples;
-    for (std::int64_t done = 1; LSEENDInput* input = provider.emitNextChunk(); ++done) {
+                       total = std::int64_t(features.readyChunks()) * chunkSamples;
+    for (std::int64_t done = 1; LSEENDInput* input = features.emitNextChunk(); ++done) {
         platform::checkCancellation();
-        // The network's output lags behind by `convDelay` frames. Drop this number at the start of the
-        // stream.
-        if (isStream)
+        // The network's output lags behind by `convDelay` frames. So the first output frames of a stream
+        // belong to what came before it. Drop them. In a clip, it doesn't matter when somebody speaks.
+        if (!isEnrolment)
             input->warmupFrames =
                 std::clamp<std::int64_t>(metadata.convDelay - framesFedToModel_, 0, metadata.chunkSize);
         const std::vector<float> chunk = model_->predict(*input);
-        provider.advance();
-        if (isStream) framesFedToModel_ += metadata.chunkSize;
+        features.advance();
+        if (!isEnrolment) framesFedToModel_ += metadata.chunkSize;
         predictions_.insert(predictions_.end(), chunk.begin(), chunk.end());
         if (progressCallback) progressCallback(done * chunkSamples, total, done);
     }
@@ -83,8 +83,8 @@ LSEENDDiarizer::processChunks(bool isStream, const ProgressCallback& progressCal
 
 std::optional<DiarizerTimelineUpdate> LSEENDDiarizer::finalizeSession() {
     if (finalized_) return std::nullopt;
-    drain();
-    auto update = processChunks(true);
+    appendFinalSilence();
+    auto update = processChunks(/*isEnrolment=*/false);
     timeline_->finalize();
     finalized_ = true;
     return update;
@@ -92,7 +92,7 @@ std::optional<DiarizerTimelineUpdate> LSEENDDiarizer::finalizeSession() {
 
 std::shared_ptr<DiarizerTimeline> LSEENDDiarizer::processComplete(const platform::Path& audioFile,
                                                                   const CompleteOptions& options) {
-    session();
+    session(); // throws if there is no model
     return processComplete(AudioConverter(double(*targetSampleRate())).resampleAudioFile(audioFile), {},
                            options);
 }
@@ -100,13 +100,14 @@ std::shared_ptr<DiarizerTimeline> LSEENDDiarizer::processComplete(const platform
 std::shared_ptr<DiarizerTimeline> LSEENDDiarizer::processComplete(std::span<const float> samples,
                                                                   std::optional<double> sourceSampleRate,
                                                                   const CompleteOptions& options) {
-    session();
+    session(); // throws if there is no model
+    // By default, keep speakers who were just enrolled, but not those of an earlier recording.
     const bool keepsSpeakers = options.keepingEnrolledSpeakers.value_or(!timeline_->hasSegments());
     beginStream();
     timeline_->reset(keepsSpeakers);
     addAudio(samples, sourceSampleRate);
-    if (options.finalizeOnCompletion) drain();
-    processChunks(true, options.progressCallback);
+    if (options.finalizeOnCompletion) appendFinalSilence();
+    processChunks(/*isEnrolment=*/false, options.progressCallback);
     if (options.finalizeOnCompletion) {
         timeline_->finalize();
         finalized_ = true;
@@ -123,8 +124,8 @@ std::shared_ptr<DiarizerSpeaker> LSEENDDiarizer::enrollSpeaker(std::span<const f
     const std::int64_t framesBefore = framesFedToModel_;
     const std::vector<float> predictionsBefore = predictions_;
     const auto rollback = [&] {
-        session().rollback(std::move(sessionBefore), false);
-        timeline_->rollback(timelineBefore, false);
+        session().rollback(std::move(sessionBefore), /*keepingState=*/false);
+        timeline_->rollback(timelineBefore, /*keepingSpeakers=*/false);
         framesFedToModel_ = framesBefore;
         predictions_ = predictionsBefore;
     };
@@ -143,7 +144,7 @@ std::shared_ptr<DiarizerSpeaker> LSEENDDiarizer::enrollSpeaker(std::span<const f
         return nullptr;
     }
     // The network remembers the voice. The stream that follows begins with frame 0.
-    timeline_->reset(true);
+    timeline_->reset(/*keepingSpeakers=*/true);
     framesFedToModel_ = 0;
     return speaker;
 }
@@ -151,20 +152,19 @@ std::shared_ptr<DiarizerSpeaker> LSEENDDiarizer::enrollSpeaker(std::span<const f
 std::shared_ptr<DiarizerSpeaker> LSEENDDiarizer::learnVoice(std::span<const float> samples,
                                                             std::optional<double> sourceSampleRate,
                                                             const std::optional<std::string>& name,
-                                                            bool overwrites) {
-    session().drainRightContextWithSilence();
-    processChunks(true);
+                                                            bool overwritingAssignedSpeakerName) {
+    session().drainRightContextWithSilence(); // finishes the audio before the clip
+    processChunks(/*isEnrolment=*/false);
     const auto speakers = timeline_->speakers();
-    // A slot is taken if it has a speaker. If the new speaker has a name, a speaker without a name doesn't
-    // count.
+    // A slot is taken if it has a speaker. But a speaker without a name gives way to one with a name.
     const auto isTaken = [&](std::int64_t slot) {
         const auto speaker = speakers.find(slot);
         return speaker != speakers.end() && (!name || speaker->second->name());
     };
 
-    session().enqueueAudio(samples, sourceSampleRate, false);
+    session().enqueueAudio(samples, sourceSampleRate, /*eagerPreprocessing=*/false);
     session().drainRightContextWithSilence();
-    const auto update = processChunks(false);
+    const auto update = processChunks(/*isEnrolment=*/true);
     if (!update || update->finalizedSegments.empty()) return nullptr;
     std::map<std::int64_t, float> scores;
     for (const auto* segments : {&update->finalizedSegments, &update->tentativeSegments})
@@ -174,20 +174,21 @@ std::shared_ptr<DiarizerSpeaker> LSEENDDiarizer::learnVoice(std::span<const floa
     const auto best = std::max_element(scores.begin(), scores.end(), [&](const auto& a, const auto& b) {
         return std::pair(!isTaken(a.first), a.second) < std::pair(!isTaken(b.first), b.second);
     });
-    if (!overwrites && name && isTaken(best->first)) return nullptr;
-    return timeline_->upsertSpeaker(name, best->first);
+    // A clip without a name may use any slot.
+    const bool mayUseSlot = overwritingAssignedSpeakerName || !name || !isTaken(best->first);
+    return mayUseSlot ? timeline_->upsertSpeaker(name, best->first) : nullptr;
 }
 
 void LSEENDDiarizer::beginStream() {
     if (session_) session_->reset();
     framesFedToModel_ = 0;
     predictions_.clear();
-    drained_ = finalized_ = false;
+    hasFinalSilence_ = finalized_ = false;
 }
 
 void LSEENDDiarizer::reset() {
     beginStream();
-    timeline_->reset(false);
+    timeline_->reset(/*keepingSpeakers=*/false);
 }
 
 void LSEENDDiarizer::cleanup() {

@@ -11,8 +11,8 @@
 
 namespace vantor {
 
-/// Determines who speaks when in live audio, with an LS-EEND model. Such a model has a fixed number of slots,
-/// and assigns each speaker to one of them.
+/// Determines who speaks when in live audio, with an LS-EEND model. Such a model has a fixed number of slots
+/// for speakers, and assigns each speaker to one of them.
 ///
 ///     LSEENDDiarizer diarizer(LSEENDModel::load());
 ///     const auto timeline = diarizer.processComplete(samples, 48000, {});
@@ -23,8 +23,7 @@ namespace vantor {
 /// continues with the same chunk.
 class LSEENDDiarizer : public Diarizer {
 public:
-    /// The configuration's speaker count and frame duration apply only until there is a model, which has its
-    /// own.
+    /// The configuration's speaker count and frame duration apply only until there is a model.
     explicit LSEENDDiarizer(
         const DiarizerTimelineConfig& timelineConfig = DiarizerTimelineConfig::defaults(1, 0.1f));
     explicit LSEENDDiarizer(std::shared_ptr<const LSEENDModel> model,
@@ -38,12 +37,12 @@ public:
     std::optional<double> modelFrameHz() const override;
     std::optional<std::int64_t> numSpeakers() const override;
     std::shared_ptr<DiarizerTimeline> timeline() const override { return timeline_; }
-    /// Replaces the timeline, for example by one from a snapshot. It needs as many slots as the model has.
+    /// Replaces the timeline, for example by one from a snapshot. It must be for `numSpeakers` speakers.
     void setTimeline(std::shared_ptr<DiarizerTimeline> timeline) { timeline_ = std::move(timeline); }
 
     void addAudio(std::span<const float> samples, std::optional<double> sourceSampleRate = {}) override;
     using Diarizer::process;
-    std::optional<DiarizerTimelineUpdate> process() override { return processChunks(true); }
+    std::optional<DiarizerTimelineUpdate> process() override { return processChunks(/*isEnrolment=*/false); }
     std::optional<DiarizerTimelineUpdate> finalizeSession() override;
     std::shared_ptr<DiarizerTimeline> processComplete(std::span<const float> samples,
                                                       std::optional<double> sourceSampleRate,
@@ -58,25 +57,28 @@ public:
     void cleanup() override;
 
 private:
-    LSEENDFeatureProvider& session() const;
-    /// Runs the network on all complete chunks and adds the results to the timeline. `isStream` is false for
-    /// an enrolment clip, from which the diarizer only learns a voice.
-    std::optional<DiarizerTimelineUpdate> processChunks(bool isStream,
+    LSEENDFeatureProvider& session() const; ///< throws LSEENDError `notInitialized` if there is no model
+    /// Runs the network on all complete chunks and adds the results to the timeline. `isEnrolment` is true
+    /// for a clip from which the diarizer only learns a voice.
+    std::optional<DiarizerTimelineUpdate> processChunks(bool isEnrolment,
                                                         const ProgressCallback& progressCallback = {});
     std::shared_ptr<DiarizerSpeaker> learnVoice(std::span<const float> samples,
                                                 std::optional<double> sourceSampleRate,
-                                                const std::optional<std::string>& name, bool overwrites);
-    void drain(); ///< appends the final silence, but only once, even if ending the stream is retried
+                                                const std::optional<std::string>& name,
+                                                bool overwritingAssignedSpeakerName);
+    void appendFinalSilence(); ///< does so only once, even if ending the stream is retried
     void beginStream();
 
     DiarizerTimelineConfig timelineConfig_;
     std::shared_ptr<const LSEENDModel> model_;
-    std::unique_ptr<LSEENDFeatureProvider> session_; ///< null without a model
+    /// The current session's audio, features and network state. Null without a model.
+    std::unique_ptr<LSEENDFeatureProvider> session_;
     std::shared_ptr<DiarizerTimeline> timeline_;
-    std::int64_t framesFedToModel_ = 0; ///< in output frames; enrolment clips don't count
-    std::vector<float> predictions_;    ///< results that aren't in the timeline yet
-    bool drained_ = false;              ///< the final silence has been appended
-    bool finalized_ = false;            ///< the stream has ended, and nothing was added since
+    /// How much of the stream the model has got, in output frames. Enrolment clips don't count.
+    std::int64_t framesFedToModel_ = 0;
+    std::vector<float> predictions_; ///< results that aren't in the timeline yet
+    bool hasFinalSilence_ = false;
+    bool finalized_ = false; ///< the stream has ended, and nothing was added since
     AppLogger logger_{"LSEENDDiarizer"};
 };
 

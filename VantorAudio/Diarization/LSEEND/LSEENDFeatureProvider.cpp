@@ -27,30 +27,41 @@ std::vector<float> decoderMask(const LSEENDMetadata& metadata) {
     return mask;
 }
 
+/// The network takes `melFrames()` feature frames per chunk. The rest after the chunk is its right context.
+StreamingChunkQueue makeMelQueue(const LSEENDMetadata& metadata) {
+    const std::int64_t chunk = metadata.subsampling * metadata.chunkSize, leftContext = metadata.contextSize,
+                       rightContext = metadata.melFrames() - leftContext - chunk;
+    return {chunk, leftContext, rightContext, metadata.nMels};
+}
+
+/// A spectrum covers `halfSpectrum` samples on each side of its middle. The middle of a chunk's last spectrum
+/// is `hopLength` samples before the end of the chunk.
+StreamingChunkQueue makeAudioQueue(const LSEENDMetadata& metadata) {
+    const std::int64_t halfSpectrum = metadata.nFFT() / 2;
+    return {metadata.samplesPerChunk(), halfSpectrum, halfSpectrum - metadata.hopLength, /*stride=*/1};
+}
+
 } // namespace
 
 LSEENDFeatureProvider::LSEENDFeatureProvider(const LSEENDMetadata& metadata)
     : melSpectrogram_(melSettings(metadata)),
       converter_(double(metadata.sampleRate)),
       input_(metadata),
-      // Each queue takes the lengths of chunk, left and right context, and the number of values per frame.
-      position_{.melQueue = {metadata.subsampling * metadata.chunkSize, metadata.contextSize,
-                             metadata.contextSize - metadata.subsampling + 1, metadata.nMels},
-                .audioQueue = {metadata.samplesPerChunk(), metadata.nFFT() / 2,
-                               metadata.nFFT() / 2 - metadata.hopLength, 1},
-                .cmnMean = std::vector<float>(std::size_t(metadata.nMels))},
+      stream_{.melQueue = makeMelQueue(metadata),
+              .audioQueue = makeAudioQueue(metadata),
+              .cmnMean = std::vector<float>(std::size_t(metadata.nMels))},
       decoderMask_(decoderMask(metadata)),
       // Long enough for the right context, the network's delay and the last spectrum.
-      flushSampleCount_(std::size_t(metadata.hopLength *
-                                        (metadata.contextSize + metadata.convDelay * metadata.subsampling) +
-                                    metadata.nFFT() / 2)),
+      finalSilenceLength_(std::size_t(metadata.hopLength *
+                                          (metadata.contextSize + metadata.convDelay * metadata.subsampling) +
+                                      metadata.nFFT() / 2)),
       chunkFrames_(metadata.chunkSize) {}
 
 void LSEENDFeatureProvider::enqueueAudio(std::span<const float> samples, std::optional<double> sampleRate,
                                          bool eagerPreprocessing) {
     std::vector<float> converted;
     converter_.convert(samples, sampleRate.value_or(converter_.targetRate()), converted);
-    position_.audioQueue.append(converted);
+    stream_.audioQueue.append(converted);
     if (eagerPreprocessing) computeFeatures();
 }
 
@@ -60,75 +71,75 @@ std::size_t LSEENDFeatureProvider::enqueueAudioFile(const platform::Path& file) 
     return samples.size();
 }
 
-/// Flushes the last few samples out of the converter.
-void LSEENDFeatureProvider::finishSignal() {
+void LSEENDFeatureProvider::drainConverter() {
     std::vector<float> rest;
     converter_.finish(rest);
-    position_.audioQueue.append(rest);
+    stream_.audioQueue.append(rest);
 }
 
 void LSEENDFeatureProvider::drainRightContextWithSilence(bool flush) {
-    finishSignal();
-    position_.audioQueue.appendSilence(flushSampleCount_);
-    position_.audioQueue.completeWithSilence();
+    drainConverter();
+    stream_.audioQueue.appendSilence(finalSilenceLength_);
+    stream_.audioQueue.completeWithSilence(); // only complete chunks are processed
     if (flush) computeFeatures();
 }
 
 void LSEENDFeatureProvider::computeFeatures() {
     constexpr float log10Scale = 0.4342945f; // 1 / ln 10, turns natural logarithms into decimal ones
-    const auto sound = position_.audioQueue.popAllChunks();
+    const auto sound = stream_.audioQueue.popAllChunks();
     if (sound.empty()) return;
     auto [features, frames, _] =
         melSpectrogram_.computeFlatTransposed(sound, 0, AudioMelSpectrogram::PaddingMode::prePadded);
-    const std::size_t bands = position_.cmnMean.size();
+    const std::size_t bands = stream_.cmnMean.size();
     features.resize(std::size_t(frames) * bands);
     // From each feature, subtract its mean over all frames so far.
     for (std::size_t start = 0; start < features.size(); start += bands) {
-        const float count = float(++position_.cmnCount);
+        const float count = float(++stream_.cmnCount);
         for (std::size_t band = 0; band < bands; ++band) {
-            float &value = features[start + band], &mean = position_.cmnMean[band];
+            float &value = features[start + band], &mean = stream_.cmnMean[band];
             value *= log10Scale;
             mean += (value - mean) / count;
             value -= mean;
         }
     }
-    position_.melQueue.append(features);
+    stream_.melQueue.append(features);
 }
 
 LSEENDInput* LSEENDFeatureProvider::emitNextChunk() {
     computeFeatures();
-    const auto features = position_.melQueue.nextChunk();
+    const auto features = stream_.melQueue.nextChunk();
     if (features.empty()) return nullptr;
-    const auto mask = std::span(decoderMask_).subspan(std::size_t(position_.decoderMaskStart));
-    input_.loadInputs(features, mask.first(std::size_t(chunkFrames_)),
-                      std::min(chunkFrames_, std::ssize(mask) - chunkFrames_));
+    input_.loadInputs(
+        features,
+        std::span(decoderMask_).subspan(std::size_t(stream_.decoderMaskStart), std::size_t(chunkFrames_)));
     return &input_;
 }
 
 void LSEENDFeatureProvider::advance() {
-    position_.melQueue.advance();
-    position_.decoderMaskStart =
-        std::min(std::ssize(decoderMask_) - chunkFrames_, position_.decoderMaskStart + chunkFrames_);
+    stream_.melQueue.advance();
+    // The last part of the mask consists of ones, and serves all later chunks.
+    const std::int64_t lastPart = std::ssize(decoderMask_) - chunkFrames_;
+    stream_.decoderMaskStart = std::min(stream_.decoderMaskStart + chunkFrames_, lastPart);
 }
 
 LSEENDFeatureProvider::Snapshot LSEENDFeatureProvider::takeSnapshot() {
-    finishSignal();
-    return {input_.state().copy(), position_};
+    drainConverter(); // a snapshot doesn't include it
+    return {input_.state().copy(), stream_};
 }
 
 void LSEENDFeatureProvider::rollback(Snapshot snapshot, bool keepingState) {
     converter_.reset();
-    position_ = std::move(snapshot.position);
-    if (!keepingState) input_.setState(std::move(snapshot.state));
+    stream_ = std::move(snapshot.stream);
+    if (!keepingState) input_.setState(std::move(snapshot.network));
 }
 
 void LSEENDFeatureProvider::reset() {
     converter_.reset();
-    std::fill(position_.cmnMean.begin(), position_.cmnMean.end(), 0.0f);
-    position_.cmnCount = 0;
-    position_.decoderMaskStart = 0;
-    position_.audioQueue.reset();
-    position_.melQueue.reset();
+    std::fill(stream_.cmnMean.begin(), stream_.cmnMean.end(), 0.0f);
+    stream_.cmnCount = 0;
+    stream_.decoderMaskStart = 0;
+    stream_.audioQueue.reset();
+    stream_.melQueue.reset();
     input_.resetState();
 }
 

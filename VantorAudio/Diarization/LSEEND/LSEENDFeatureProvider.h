@@ -15,30 +15,34 @@ namespace vantor {
 
 /// Turns a stream of audio into chunks of features for an LS-EEND network. Features are log-mel frames, the
 /// loudness of several frequency bands. Not thread-safe.
+///
+///     provider.enqueueAudio(samples, /*sampleRate=*/48000);
+///     for (; const LSEENDInput* chunk = provider.emitNextChunk(); provider.advance()) …
 class LSEENDFeatureProvider {
 public:
     explicit LSEENDFeatureProvider(const LSEENDMetadata& metadata);
 
     /// Returns the number of complete chunks. Audio whose features aren't computed yet doesn't count.
-    std::size_t readyChunks() const { return position_.melQueue.readyChunks(); }
+    std::size_t readyChunks() const { return stream_.melQueue.readyChunks(); }
     /// Adds mono audio, by default at the model's rate. Pieces of the same rate form one signal.
-    /// `eagerPreprocessing` computes the features now. Throws platform::AudioError for an invalid rate.
+    /// `eagerPreprocessing` computes the features at once, instead of with the next chunk. Throws
+    /// platform::AudioError for an invalid rate.
     void enqueueAudio(std::span<const float> samples, std::optional<double> sampleRate,
                       bool eagerPreprocessing = true);
     /// Adds a file, and returns its length in samples at the model's rate. Throws what AudioConverter throws.
     std::size_t enqueueAudioFile(const platform::Path& file);
-    /// Ends the stream with silence. The network's output is delayed, so the silence is long enough for the
-    /// results of everything said before. `flush` computes the features now.
+    /// Ends the stream with silence, so that the network returns its last results: it needs some audio after
+    /// each sound (the right context), and its output is delayed. `flush` computes the features at once.
     void drainRightContextWithSilence(bool flush = true);
-    /// Returns the next chunk, or null if it isn't complete. `advance` moves on to the following one. Every
-    /// call returns the same object with other content.
+    /// Returns the next chunk, or null if its audio isn't complete. Returns the same chunk again until
+    /// `advance` is called. Each call overwrites the result of the last one.
     LSEENDInput* emitNextChunk();
-    void advance();
+    void advance(); ///< moves on to the following chunk
     void reset();
 
 private:
-    /// The state of the stream outside the network.
-    struct Position {
+    /// The state of the stream, except for what the network remembers.
+    struct StreamState {
         StreamingChunkQueue melQueue, audioQueue;
         std::vector<float> cmnMean; ///< mean of all feature frames so far, subtracted from each
         std::int64_t cmnCount = 0;
@@ -48,25 +52,27 @@ private:
 public:
     class Snapshot {
         friend LSEENDFeatureProvider;
-        Snapshot(LSEENDState state_, Position position_)
-            : state(std::move(state_)), position(std::move(position_)) {}
-        LSEENDState state;
-        Position position;
+        Snapshot(LSEENDState networkState, StreamState streamState)
+            : network(std::move(networkState)), stream(std::move(streamState)) {}
+        LSEENDState network;
+        StreamState stream;
     };
     Snapshot takeSnapshot();
-    /// Returns to a snapshot. With `keepingState`, the network remembers what it has heard since then.
+    /// Returns to the snapshot's position in the stream. With `keepingState`, the network's own memory isn't
+    /// restored: it still includes what the network has heard since then.
     void rollback(Snapshot snapshot, bool keepingState);
 
 private:
-    void finishSignal();
+    void drainConverter(); ///< moves the converter's last few samples to the audio queue
     void computeFeatures();
 
     AudioMelSpectrogram melSpectrogram_;
     platform::SampleConverter converter_;
     LSEENDInput input_;
-    Position position_;
-    const std::vector<float> decoderMask_; ///< 0 while the network has no output yet, then 1
-    const std::size_t flushSampleCount_;   ///< length of the silence that ends a stream
+    StreamState stream_;
+    /// For each output frame of a stream, 0 while the network has no output yet, then 1.
+    const std::vector<float> decoderMask_;
+    const std::size_t finalSilenceLength_; ///< samples of silence that end a stream
     const std::int64_t chunkFrames_;
 };
 

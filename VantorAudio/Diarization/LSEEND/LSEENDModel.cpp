@@ -26,9 +26,9 @@ constexpr struct {
     std::int64_t LSEENDMetadata::*size;
     std::int64_t minimum;
 } sizes[] = {{"chunkSize", &LSEENDMetadata::chunkSize, 1},
-             {"maxSpeakers", &LSEENDMetadata::maxSpeakers, 1},
+             {"maxSpeakers", &LSEENDMetadata::maxSpeakers, 1}, // in the output
              {"sampleRate", &LSEENDMetadata::sampleRate, 1},
-             {"maxNspks", &LSEENDMetadata::maxNspks, 1},
+             {"maxNspks", &LSEENDMetadata::maxNspks, 1}, // in the decoder's state
              {"hopLength", &LSEENDMetadata::hopLength, 1},
              {"winLength", &LSEENDMetadata::winLength, 1},
              {"nMels", &LSEENDMetadata::nMels, 1},
@@ -50,10 +50,6 @@ std::string camelCase(const std::string& key) {
         isStart = c == '_' && !result.empty();
     }
     return result;
-}
-
-void copyExactly(std::span<const float> values, const MLMultiArray& array) {
-    std::copy(values.begin(), values.end(), array.data<float>());
 }
 
 LSEENDMetadata readMetadata(const platform::MLModel& model) {
@@ -95,11 +91,10 @@ LSEENDMetadata LSEENDMetadata::fromJson(const Json& json) {
                               fmt::format("Unusable {} in model: {}", key, value));
         metadata.*size = value;
     }
-    // Spectra must follow each other without a gap, and so must output frames: each covers at least the step
-    // to the next one.
-    const bool stepsFit =
-        metadata.hopLength <= metadata.nFFT() && metadata.subsampling <= 2 * metadata.contextSize + 1;
-    if (!stepsFit || !(metadata.frameDurationSeconds > 0) || !std::isfinite(metadata.frameDurationSeconds))
+    // No sample may lie between two spectra, and no feature frame between those of two output frames.
+    const bool hasGaps =
+        metadata.hopLength > metadata.nFFT() || metadata.subsampling > 2 * metadata.contextSize + 1;
+    if (hasGaps || !(metadata.frameDurationSeconds > 0) || !std::isfinite(metadata.frameDurationSeconds))
         throw LSEENDError(Case::initializationFailed, "The model's sizes contradict each other");
     return metadata;
 }
@@ -112,14 +107,13 @@ Json LSEENDMetadata::toJson() const {
 
 LSEENDState::LSEENDState(const LSEENDMetadata& metadata) {
     const std::int64_t head = metadata.headDim();
-    // In the order of `names`.
     const MLMultiArray::Shape shapes[] = {
-        {metadata.encNLayers, 1, metadata.nHeads, head, head},
-        {metadata.encNLayers, 1},
-        {metadata.encNLayers, 1, metadata.convKernelSize, metadata.nUnits},
-        {1, metadata.nUnits, 2 * metadata.convDelay},
-        {metadata.decNLayers, metadata.maxNspks, metadata.nHeads, head, head},
-        {metadata.decNLayers, 1}};
+        {metadata.encNLayers, 1, metadata.nHeads, head, head},                 // enc_kv
+        {metadata.encNLayers, 1},                                              // enc_scale
+        {metadata.encNLayers, 1, metadata.convKernelSize, metadata.nUnits},    // enc_conv_cache
+        {1, metadata.nUnits, 2 * metadata.convDelay},                          // cnn_window
+        {metadata.decNLayers, metadata.maxNspks, metadata.nHeads, head, head}, // dec_kv
+        {metadata.decNLayers, 1}};                                             // dec_scale
     static_assert(std::size(shapes) == names.size());
     for (const auto& shape : shapes) arrays_.push_back(ANEMemoryUtils::createAlignedArray(shape, float32));
 }
@@ -147,11 +141,15 @@ LSEENDInput::LSEENDInput(const LSEENDMetadata& metadata)
       outputProbs_(
           ANEMemoryUtils::createAlignedArray({1, metadata.chunkSize, metadata.maxSpeakers}, float32)) {
     options_.outputBackings.emplace("probs", outputProbs_);
-    setState(std::move(state_));
+    letModelUpdateState();
 }
 
 void LSEENDInput::setState(LSEENDState state) {
     state_ = std::move(state);
+    letModelUpdateState();
+}
+
+void LSEENDInput::letModelUpdateState() {
     for (std::size_t i = 0; i < LSEENDState::names.size(); ++i)
         options_.outputBackings.insert_or_assign(std::string(LSEENDState::names[i]) + "_new",
                                                  state_.array(i));
@@ -166,9 +164,10 @@ void LSEENDInput::loadInputs(std::span<const float> melFeatures, std::span<const
     };
     check(decoderMask, decoderMask_);
     check(melFeatures, melFeatures_);
-    copyExactly(decoderMask, decoderMask_);
-    copyExactly(melFeatures, melFeatures_);
-    warmupFrames = warmup ? *warmup : std::count(decoderMask.begin(), decoderMask.end(), 0.0f);
+    std::copy(decoderMask.begin(), decoderMask.end(), decoderMask_.data<float>());
+    std::copy(melFeatures.begin(), melFeatures.end(), melFeatures_.data<float>());
+    const std::int64_t framesWithoutOutput = std::count(decoderMask.begin(), decoderMask.end(), 0.0f);
+    warmupFrames = warmup.value_or(framesWithoutOutput);
 }
 
 std::set<std::string> LSEENDInput::featureNames() const {
@@ -198,16 +197,17 @@ std::shared_ptr<const LSEENDModel> LSEENDModel::load(ModelNames::LSEEND::Variant
                                                      const ProgressHandler& progressHandler) {
     const Repo repo = ModelNames::LSEEND::repo(variant);
     const auto& folderOnHub = repoInfo(repo).subPath;
-    const std::string file =
+    const std::string model =
         (folderOnHub ? *folderOnHub + "/" : "") + ModelNames::LSEEND::fileName(variant, stepSize);
-    ModelHub::Request request{.repo = repo, .progressHandler = progressHandler, .subdirectory = file};
+    // The repository has several models. Each is a folder, so request only this one.
+    ModelHub::Request request{.repo = repo, .progressHandler = progressHandler, .subdirectory = model};
     if (cacheDirectory) request.directory = *cacheDirectory;
     if (!ModelHub::findFiles(request))
         AppLogger("LS-EEND Model")
-            .info("Models not found in cache at " + request.directory.string() + "; downloading " + file +
+            .info("Models not found in cache at " + request.directory.string() + "; downloading " + model +
                   "…");
     return ModelHub::loadWithRecovery(request, {}, [&](const platform::Path& folder) {
-        return std::make_shared<const LSEENDModel>(folder / file, computeUnits);
+        return std::make_shared<const LSEENDModel>(folder / model, computeUnits);
     });
 }
 
@@ -217,6 +217,7 @@ std::vector<float> LSEENDModel::predict(const LSEENDInput& input) const {
     for (const auto& [name, array] : input.predictionOptions().outputBackings)
         if (!outputNames.contains(name))
             throw LSEENDError(Case::inferenceFailed, "The model gave no \"" + name + "\"");
+    // The network has written the probabilities to the array that `input` provides.
     std::vector<float> probabilities = input.outputProbs().toFloats();
     const std::int64_t dropped = std::clamp<std::int64_t>(input.warmupFrames, 0, metadata_.chunkSize);
     probabilities.erase(probabilities.begin(), probabilities.begin() + dropped * metadata_.maxSpeakers);

@@ -38,9 +38,9 @@ public:
 struct LSEENDMetadata {
     std::int64_t chunkSize = 0;     ///< output frames per chunk
     float frameDurationSeconds = 0; ///< duration of an output frame
-    std::int64_t maxSpeakers = 0;
+    std::int64_t maxSpeakers = 0;   ///< speakers in the output
     std::int64_t sampleRate = 0;
-    std::int64_t maxNspks = 0;       ///< speakers in the decoder's state
+    std::int64_t maxNspks = 0;       ///< speakers in the decoder's state; may differ from `maxSpeakers`
     std::int64_t hopLength = 0;      ///< samples from one feature frame to the next
     std::int64_t winLength = 0;      ///< samples that a feature frame covers
     std::int64_t nMels = 0;          ///< values per feature frame
@@ -53,6 +53,7 @@ struct LSEENDMetadata {
     std::int64_t decNLayers = 0;     ///< layers of the decoder
     std::int64_t convKernelSize = 0; ///< length of the encoder's convolutions
 
+    /// Returns the number of feature frames that the model takes per chunk, including those of its context.
     std::int64_t melFrames() const { return (chunkSize - 1) * subsampling + 2 * contextSize + 1; }
     std::int64_t nFFT() const; ///< `winLength`, rounded up to a power of two
     std::int64_t headDim() const { return nUnits / nHeads; }
@@ -86,7 +87,8 @@ private:
     std::vector<platform::MLMultiArray> arrays_;
 };
 
-/// One chunk for the network, and the state of its stream. A prediction updates the state in place.
+/// One chunk for the network, the state of its stream, and the array for the network's output. A prediction
+/// writes its results directly into this object.
 class LSEENDInput : public platform::MLFeatureProvider {
 public:
     explicit LSEENDInput(const LSEENDMetadata& metadata);
@@ -96,7 +98,8 @@ public:
     const LSEENDState& state() const { return state_; }
     void setState(LSEENDState state);
     void resetState() { state_.reset(); }
-    /// Sets the chunk. By default, `warmup` is the number of zeros in the mask. If a size is wrong, throws
+    /// Sets the chunk. The mask has a 0 for each frame for which the network has no output yet, otherwise
+    /// a 1. `warmup` sets `warmupFrames`, by default to the number of zeros. If a size is wrong, throws
     /// LSEENDError `invalidInputSize` and changes nothing.
     void loadInputs(std::span<const float> melFeatures, std::span<const float> decoderMask,
                     std::optional<std::int64_t> warmup = {});
@@ -110,6 +113,8 @@ public:
     std::optional<platform::MLFeatureValue> featureValue(const std::string& name) const override;
 
 private:
+    void letModelUpdateState(); ///< makes the model write its new state over the old one
+
     LSEENDState state_;
     platform::MLMultiArray melFeatures_, decoderMask_, outputProbs_;
     platform::MLPredictionOptions options_;
@@ -123,8 +128,8 @@ public:
     explicit LSEENDModel(platform::MLModel model);
     explicit LSEENDModel(const platform::Path& model,
                          platform::MLComputeUnits computeUnits = platform::MLComputeUnits::cpuOnly);
-    /// Downloads the model if necessary. `cacheDirectory` is the folder of all models, by default the
-    /// toolkit's own. Also throws what ModelHub throws.
+    /// Downloads the model if necessary. `cacheDirectory` is the folder of all models, by default
+    /// VantorAudio's own. Also throws what ModelHub throws.
     static std::shared_ptr<const LSEENDModel>
     load(ModelNames::LSEEND::Variant variant = ModelNames::LSEEND::defaultVariant,
          ModelNames::LSEEND::StepSize stepSize = ModelNames::LSEEND::defaultStep,

@@ -7,19 +7,22 @@ namespace {
 
 struct Preset {
     std::string_view name;
-    std::int64_t chunkLen, chunkRightContext, fifoLen, spkcacheUpdatePeriod;
+    std::int64_t chunkLen, chunkRightContext, fifoLen, spkcacheUpdatePeriod; ///< in frames of 80 ms
     std::string_view model;
 };
 constexpr Preset presets[] = {
+    // From long to short delay.
     {"offline", 340, 40, 40, 300, "offline"},
+    {"efficient", 48, 4, 264, 222, "efficient"},
     {"low", 9, 4, 264, 222, "low"},
     {"verylow", 6, 2, 264, 222, "verylow"},
     {"ultra", 3, 1, 264, 222, "ultra"},
+    // Faster because of a short queue (40 frames). Numbers in a name are the chunk's length.
     {"fast", 9, 4, 40, 40, "fast"},
-    {"efficient", 48, 4, 264, 222, "efficient"},
     {"fast24", 24, 4, 40, 40, "fast24"},
     {"fast32", 32, 4, 40, 40, "fast32"},
     {"fast128", 128, 4, 40, 40, "fast128"},
+    // With `splitGraph`. Models with "w8a8" compute with 8-bit numbers.
     {"fast32-split", 32, 4, 40, 40, "s32_split"},
     {"fast32-split-w8a8", 32, 4, 40, 40, "s32_split_w8a8"},
     {"c128-split", 128, 4, 40, 40, "c128_split"},

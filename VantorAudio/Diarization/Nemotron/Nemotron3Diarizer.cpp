@@ -27,6 +27,14 @@ auto timed(double& seconds, const Work& work) {
     return result;
 }
 
+/// Returns whether the mask contains speech in the frames from `first` up to, but not including, `end`.
+bool hasSpeech(const std::vector<bool>& speechMask, std::int64_t first, std::int64_t end) {
+    end = std::min(end, std::ssize(speechMask));
+    for (std::int64_t frame = first; frame < end; ++frame)
+        if (speechMask[std::size_t(frame)]) return true;
+    return false;
+}
+
 } // namespace
 
 Nemotron3Diarizer::Nemotron3Diarizer(const Nemotron3Config& config, Nemotron3Models models)
@@ -38,7 +46,7 @@ Nemotron3Diarizer::Nemotron3Diarizer(const Nemotron3Config& config, Nemotron3Mod
 void Nemotron3Diarizer::reset() {
     state_ = {};
     stream_.reset();
-    finished_.clear();
+    unreturnedResults_.clear();
     streamedFrameCount_ = 0;
 }
 
@@ -67,19 +75,14 @@ Nemotron3ChunkResult Nemotron3Diarizer::processComplete(std::span<const float> s
     PipelineProfile profile;
     MelChunkStream recording(streamSettings(config_));
     std::vector<float> probabilities;
-    std::int64_t position = 0; // of the chunk's core
-    while (const auto chunk = timed(profile.melSeconds,
-                                    [&] { return recording.next(samples, MelChunkStream::sampleRate); })) {
+    std::int64_t coreStart = 0; // in frames of 10 ms
+    while (const auto chunk = timed(profile.melSeconds, [&] { return recording.next(samples); })) {
         platform::checkCancellation();
-        const std::int64_t core = chunk->length - chunk->leftContext - chunk->rightContext;
-        const auto hasSpeech = [&] {
-            const std::int64_t end = std::min(std::ssize(*speechMask), position + core);
-            return position < end && std::find(speechMask->begin() + position, speechMask->begin() + end,
-                                               true) != speechMask->begin() + end;
-        };
-        if (speechMask && !hasSpeech()) {
+        // The contexts belong to the neighbouring chunks. Only the frames in between, the core, are new.
+        const std::int64_t coreFrames = chunk->length - chunk->leftContext - chunk->rightContext;
+        if (speechMask && !hasSpeech(*speechMask, coreStart, coreStart + coreFrames)) {
             ++profile.skippedChunks;
-            probabilities.resize(probabilities.size() + std::size_t(core * config_.numSpeakers));
+            probabilities.resize(probabilities.size() + std::size_t(coreFrames * config_.numSpeakers));
         } else {
             const Nemotron3ChunkResult result = step(*chunk, profile);
             const double appendStart = steadySeconds();
@@ -87,7 +90,7 @@ Nemotron3ChunkResult Nemotron3Diarizer::processComplete(std::span<const float> s
                                  result.probabilities.end());
             profile.outputAppendSeconds += steadySeconds() - appendStart;
         }
-        position += core;
+        coreStart += coreFrames;
         recording.advance();
     }
     // The encoder's last frame can extend beyond the audio.
@@ -106,23 +109,24 @@ void Nemotron3Diarizer::appendAudio(std::span<const float> samples) {
 
 std::vector<Nemotron3ChunkResult> Nemotron3Diarizer::finishStream() {
     stream_.end();
-    return processChunks(true);
+    return processChunks(/*hasEnded=*/true);
 }
 
-std::vector<Nemotron3ChunkResult> Nemotron3Diarizer::processChunks(bool isLast) {
-    while (const auto chunk = stream_.next(isLast)) {
+std::vector<Nemotron3ChunkResult> Nemotron3Diarizer::processChunks(bool hasEnded) {
+    while (const auto chunk = stream_.next(/*allowIncomplete=*/hasEnded)) {
         platform::checkCancellation();
         Nemotron3ChunkResult result = step(*chunk);
         stream_.advance();
         // The encoder's last frame can extend beyond the audio.
-        if (isLast) {
+        if (hasEnded) {
             result.frameCount = std::min(result.frameCount, stream_.frameCount() - streamedFrameCount_);
             result.probabilities.resize(std::size_t(result.frameCount * result.numSpeakers));
         }
         streamedFrameCount_ += result.frameCount;
-        finished_.push_back(std::move(result));
+        // If a later chunk fails, the next call returns this result.
+        unreturnedResults_.push_back(std::move(result));
     }
-    return std::exchange(finished_, {});
+    return std::exchange(unreturnedResults_, {});
 }
 
 std::vector<Nemotron3Segment> Nemotron3Diarizer::segments(std::span<const float> probabilities,

@@ -38,8 +38,7 @@ public:
     /// How long the stages of `processComplete` took, in seconds.
     struct PipelineProfile {
         double melSeconds = 0; ///< computing the features
-        /// Running the network. This includes the next three: filling its inputs, the prediction, reading its
-        /// outputs.
+        /// Running the network, and its parts: filling the inputs, the prediction, reading the outputs.
         double inferenceSeconds = 0, inputPrepSeconds = 0, predictSeconds = 0, readbackSeconds = 0;
         double stateUpdateSeconds = 0, outputAppendSeconds = 0, totalSeconds = 0;
         std::int64_t chunkCount = 0, skippedChunks = 0; ///< chunks processed, and those skipped as silent
@@ -56,7 +55,7 @@ public:
     /// Throws Nemotron3Error if the stream has ended; `reset` begins another.
     void appendAudio(std::span<const float> samples);
     /// Returns the results of all chunks completed since the last call.
-    std::vector<Nemotron3ChunkResult> processBufferedAudio() { return processChunks(false); }
+    std::vector<Nemotron3ChunkResult> processBufferedAudio() { return processChunks(/*hasEnded=*/false); }
     /// Ends the stream and returns the remaining results. A second call returns nothing.
     std::vector<Nemotron3ChunkResult> finishStream();
     std::int64_t streamedFrameCount() const { return streamedFrameCount_; } ///< frames returned so far
@@ -72,7 +71,9 @@ public:
                                                   float minDurationSeconds);
 
 private:
-    std::vector<Nemotron3ChunkResult> processChunks(bool isLast);
+    /// Processes the chunks of the stream that are complete, including their right context. If the stream
+    /// `hasEnded`, also processes the last ones, which lack some or all of it.
+    std::vector<Nemotron3ChunkResult> processChunks(bool hasEnded);
     Nemotron3ChunkResult step(const MelChunkStream::Chunk& chunk, PipelineProfile& profile);
 
     const Nemotron3Config config_;
@@ -80,7 +81,7 @@ private:
     const Nemotron3StateUpdater updater_;
     SpeakerMemory state_;
     MelChunkStream stream_;
-    std::vector<Nemotron3ChunkResult> finished_; ///< not yet returned
+    std::vector<Nemotron3ChunkResult> unreturnedResults_;
     std::int64_t streamedFrameCount_ = 0;
     PipelineProfile lastProfile_;
 };

@@ -26,14 +26,16 @@ using Case = Nemotron3Error::Case;
 
 namespace {
 
-constexpr std::int64_t projectionRows = 1024; ///< the values of eight mel frames, 128 each
+/// The network's first stage is a projection: a matrix that turns eight mel frames into an encoder frame. It
+/// has a row for each of their values.
+constexpr std::int64_t projectionRows = 8 * 128;
 
 const AppLogger& logger() {
     static const AppLogger instance("Nemotron3Models");
     return instance;
 }
 
-/// Returns nothing if the file can't be read.
+/// Returns an empty list if the file can't be read.
 std::vector<float> readFloats(const Path& file) try {
     static_assert(std::endian::native == std::endian::little);
     const std::string bytes = files::read(file);
@@ -44,7 +46,7 @@ std::vector<float> readFloats(const Path& file) try {
     return {};
 }
 
-Nemotron3Error missingProjection(const std::string& suffix = "") {
+Nemotron3Error invalidProjection(const std::string& suffix = "") {
     return {Case::modelLoadFailed,
             "Split-graph mode requires pre_encode_proj_t.bin ([1024,512] fp32)" + suffix};
 }
@@ -70,17 +72,18 @@ Nemotron3Models::Nemotron3Models(const Nemotron3Config& config, platform::MLMode
                              fmt::format("{} has {} floats, expected {}", names::silenceEmbeddingFile,
                                          silenceEmbedding_.size(), config.preEncoderDims));
     if (config.splitGraph && std::ssize(preEncodeProjection_) != projectionRows * config.preEncoderDims)
-        throw missingProjection();
+        throw invalidProjection();
 
     using platform::MLMultiArrayDataType;
     const std::int64_t dims = config.preEncoderDims, packed = config.packedFrames();
+    // The error messages below begin with "Failed to load Nemotron 3 diarization model: ".
     const auto addInput = [&](const char* name, const MLMultiArray::Shape& shape,
                               MLMultiArrayDataType type = MLMultiArrayDataType::float32) {
         if (!model_.modelDescription().inputDescriptionsByName.contains(name))
             throw Nemotron3Error(Case::modelLoadFailed, fmt::format("it takes no \"{}\"", name));
         inputs_.emplace(name, ANEMemoryUtils::createAlignedArray(shape, type));
     };
-    if (config.splitGraph) {
+    if (config.splitGraph) { // see fillSplitNetworkInputs
         addInput("packed", {1, packed, dims});
         addInput("attn_bias", {1, 1, 1, packed});
         addInput("output_mask", {1, packed, 1});
@@ -111,7 +114,7 @@ Nemotron3Models Nemotron3Models::load(const Nemotron3Config& config, const Path&
     return load(config, directory / config.modelFileName, directory, computeUnits);
 }
 
-Nemotron3Models Nemotron3Models::load(const Nemotron3Config& config, const Path& model, const Path& sideFiles,
+Nemotron3Models Nemotron3Models::load(const Nemotron3Config& config, const Path& model, const Path& folder,
                                       platform::MLComputeUnits computeUnits) {
     const double start = steadySeconds();
     const auto location = platform::MLModel::find(model);
@@ -120,15 +123,14 @@ Nemotron3Models Nemotron3Models::load(const Nemotron3Config& config, const Path&
                              fmt::format("Neither {} nor its .mlpackage found at {}", config.modelFileName,
                                          model.parent_path().string()));
     platform::MLModel network(*location, MLModelConfigurationUtils::defaultConfiguration(computeUnits));
-    std::vector<float> silence = readFloats(sideFiles / names::silenceEmbeddingFile), projection;
+    std::vector<float> silence = readFloats(folder / names::silenceEmbeddingFile), projection;
     if (silence.empty())
-        throw Nemotron3Error(
-            Case::modelLoadFailed,
-            fmt::format("Missing {} in {}", names::silenceEmbeddingFile, sideFiles.string()));
+        throw Nemotron3Error(Case::modelLoadFailed,
+                             fmt::format("Missing {} in {}", names::silenceEmbeddingFile, folder.string()));
     if (config.splitGraph) {
-        projection = readFloats(sideFiles / names::preEncodeProjectionFile);
+        projection = readFloats(folder / names::preEncodeProjectionFile);
         if (std::ssize(projection) != projectionRows * config.preEncoderDims)
-            throw missingProjection(" in " + sideFiles.string());
+            throw invalidProjection(" in " + folder.string());
     }
     const double duration = steadySeconds() - start;
     logger().info(fmt::format("Loaded Nemotron 3 diarization model in {:.2f}s", duration));
@@ -155,8 +157,8 @@ Nemotron3Models Nemotron3Models::loadFromHuggingFace(const Nemotron3Config& conf
         else
             logger().info("Downloading " + model + " from " + repoInfo(request.repo).remotePath + "...");
         try {
-            files::write(ModelHub::update(request, wanted) / names::weightsVersionFile,
-                         std::string(names::weightsVersion) + "\n");
+            const Path updated = ModelHub::update(request, wanted);
+            files::write(updated / names::weightsVersionFile, std::string(names::weightsVersion) + "\n");
         } catch (const platform::CancellationError&) {
             throw;
         } catch (const std::exception& error) {
@@ -169,42 +171,45 @@ Nemotron3Models Nemotron3Models::loadFromHuggingFace(const Nemotron3Config& conf
     });
 }
 
-void Nemotron3Models::fillSeparateInputs(std::span<const float> chunk, std::int64_t chunkLength,
-                                         const SpeakerMemory& memory) const {
+void Nemotron3Models::fillWholeNetworkInputs(std::span<const float> chunk, std::int64_t melFrames,
+                                             const SpeakerMemory& memory) const {
     const auto fill = [&](const std::string& name, std::span<const float> values, std::int64_t length) {
-        ANEMemoryUtils::optimizedCopy(values, *inputs_.at(name).multiArrayValue(), 0, true);
+        ANEMemoryUtils::optimizedCopy(values, *inputs_.at(name).multiArrayValue(), /*offset=*/0,
+                                      /*pad=*/true);
         inputs_.at(name + "_lengths").multiArrayValue()->set(0, double(length));
     };
-    fill("chunk", chunk, chunkLength);
+    fill("chunk", chunk, melFrames);
     fill("spkcache", memory.spkcache, memory.spkcacheLength);
     fill("fifo", memory.fifo, memory.fifoLength);
 }
 
-void Nemotron3Models::fillPackedInput(std::span<const float> chunkEmbeddings, std::int64_t chunkLength,
-                                      const SpeakerMemory& memory) const {
+void Nemotron3Models::fillSplitNetworkInputs(std::span<const float> chunkEmbeddings,
+                                             std::int64_t encoderFrames, const SpeakerMemory& memory) const {
     std::vector<float> packed(memory.spkcache);
     packed.insert(packed.end(), memory.fifo.begin(), memory.fifo.end());
-    const auto valid = chunkEmbeddings.first(std::size_t(chunkLength * config_.preEncoderDims));
+    const auto valid = chunkEmbeddings.first(std::size_t(encoderFrames * config_.preEncoderDims));
     packed.insert(packed.end(), valid.begin(), valid.end());
-    ANEMemoryUtils::optimizedCopy(packed, *inputs_.at("packed").multiArrayValue(), 0, true);
-
-    const std::int64_t frames = memory.spkcacheLength + memory.fifoLength + chunkLength;
+    const std::int64_t frames = memory.spkcacheLength + memory.fifoLength + encoderFrames;
     // The network adds the bias to its attention scores. A large negative one makes it ignore a frame, here
     // the padding after the valid frames.
     std::vector<float> mask(std::size_t(frames), 1), bias(std::size_t(config_.packedFrames()), -30000);
     std::fill_n(bias.begin(), frames, 0.0f);
-    ANEMemoryUtils::optimizedCopy(mask, *inputs_.at("output_mask").multiArrayValue(), 0, true);
-    ANEMemoryUtils::optimizedCopy(bias, *inputs_.at("attn_bias").multiArrayValue());
+    for (const auto& [name, values] :
+         {std::pair("packed", &packed), {"output_mask", &mask}, {"attn_bias", &bias}})
+        ANEMemoryUtils::optimizedCopy(*values, *inputs_.at(name).multiArrayValue(), /*offset=*/0,
+                                      /*pad=*/true);
 }
 
-/// Computes the network's first stage, which turns eight mel frames into one encoder frame. For this, it
-/// multiplies the 1024 values of the eight frames by the projection matrix.
-std::vector<float> Nemotron3Models::projected(std::span<const float> chunk) const {
-    const auto dims = std::size_t(config_.preEncoderDims), rows = std::size_t(config_.chunkEncFrames());
-    std::vector<float> embeddings(rows * dims);
-    for (std::size_t i = 0; i < chunk.size(); ++i)
-        platform::addScaled(std::span(embeddings).subspan(i / projectionRows * dims, dims), chunk[i],
-                            std::span(preEncodeProjection_).subspan(i % projectionRows * dims, dims));
+/// Computes the network's first stage: multiplies each group of eight mel frames by the projection matrix,
+/// which gives an encoder frame.
+std::vector<float> Nemotron3Models::runFirstStage(std::span<const float> chunk) const {
+    const auto dims = std::size_t(config_.preEncoderDims), frames = std::size_t(config_.chunkEncFrames());
+    std::vector<float> embeddings(frames * dims);
+    for (std::size_t i = 0; i < chunk.size(); ++i) {
+        const std::size_t encoderFrame = i / projectionRows, matrixRow = i % projectionRows;
+        platform::addScaled(std::span(embeddings).subspan(encoderFrame * dims, dims), chunk[i],
+                            std::span(preEncodeProjection_).subspan(matrixRow * dims, dims));
+    }
     return embeddings;
 }
 
@@ -214,30 +219,31 @@ platform::MLModel::Features Nemotron3Models::predict() {
         return model_.prediction(provider, predictionOptions_);
     } catch (const platform::MLModelError& error) {
         if (predictionOptions_.outputBackings.empty()) throw;
+        // Backings are arrays that the caller provides for the outputs, to save copies.
         logger().warning(fmt::format("Output backings rejected ({}); retrying without them", error.what()));
         predictionOptions_.outputBackings.clear();
         return model_.prediction(provider, predictionOptions_);
     }
 }
 
-Nemotron3Models::Output Nemotron3Models::run(std::span<const float> chunk, std::int64_t chunkLength,
+Nemotron3Models::Output Nemotron3Models::run(std::span<const float> chunk, std::int64_t melFrames,
                                              const SpeakerMemory& memory) {
     Output output;
-    output.chunkLength = (chunkLength + config_.subsamplingFactor - 1) / config_.subsamplingFactor;
-    if (chunkLength < 0 || output.chunkLength > config_.chunkEncFrames() ||
-        std::ssize(chunk) != chunkLength * config_.melFeatures)
+    output.chunkLength = (melFrames + config_.subsamplingFactor - 1) / config_.subsamplingFactor;
+    if (melFrames < 0 || output.chunkLength > config_.chunkEncFrames() ||
+        std::ssize(chunk) != melFrames * config_.melFeatures)
         throw Nemotron3Error(Case::invalidState, fmt::format("{} features for a chunk of {} mel frames",
-                                                             chunk.size(), chunkLength));
+                                                             chunk.size(), melFrames));
     const double start = steadySeconds();
     if (config_.splitGraph) {
-        output.chunkEmbeddings = projected(chunk);
-        fillPackedInput(output.chunkEmbeddings, output.chunkLength, memory);
+        output.chunkEmbeddings = runFirstStage(chunk);
+        fillSplitNetworkInputs(output.chunkEmbeddings, output.chunkLength, memory);
     } else {
-        fillSeparateInputs(chunk, chunkLength, memory);
+        fillWholeNetworkInputs(chunk, melFrames, memory);
     }
-    const double prepared = steadySeconds();
+    const double predictionStart = steadySeconds();
     const auto result = predict();
-    const double predicted = steadySeconds();
+    const double predictionEnd = steadySeconds();
     const auto read = [&](const char* name) {
         const auto array = result->multiArray(name);
         if (!array) throw Nemotron3Error(Case::inferenceFailed, fmt::format("Missing {} output", name));
@@ -245,10 +251,11 @@ Nemotron3Models::Output Nemotron3Models::run(std::span<const float> chunk, std::
     };
     output.predictions = read("speaker_preds");
     output.highResPredictions = read("speaker_preds_10ms");
-    if (!config_.splitGraph) output.chunkEmbeddings = read("chunk_pre_encode_embs");
-    output.inputPrepSeconds = prepared - start;
-    output.predictSeconds = predicted - prepared;
-    output.readbackSeconds = steadySeconds() - predicted;
+    if (!config_.splitGraph) // otherwise, they were computed above
+        output.chunkEmbeddings = read("chunk_pre_encode_embs");
+    output.inputPrepSeconds = predictionStart - start;
+    output.predictSeconds = predictionEnd - predictionStart;
+    output.readbackSeconds = steadySeconds() - predictionEnd;
     return output;
 }
 

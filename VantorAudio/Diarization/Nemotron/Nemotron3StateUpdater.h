@@ -8,7 +8,7 @@
 
 namespace vantor {
 
-/// Who speaks in a chunk: one probability per speaker, in frames of 10 ms.
+/// Who speaks in a chunk: for each frame of 10 ms, one probability per speaker.
 struct Nemotron3ChunkResult {
     std::vector<float> probabilities;
     std::int64_t frameCount = 0;
@@ -20,9 +20,9 @@ class Nemotron3StateUpdater {
 public:
     Nemotron3StateUpdater(const Nemotron3Config& config, std::vector<float> silenceEmbedding);
 
-    /// Updates the memory and returns the probabilities for the chunk's core. The last two parameters are the
-    /// lengths of the left and right context in encoder frames. If the output is too short, throws
-    /// Nemotron3Error `invalidState` and changes nothing.
+    /// Updates the memory and returns the probabilities for the chunk's core. `lc` and `rc` are the lengths
+    /// of the left and right context in encoder frames. If the output is too short, throws Nemotron3Error
+    /// `invalidState` and changes nothing.
     Nemotron3ChunkResult update(SpeakerMemory& state, const Nemotron3Models::Output& output, std::int64_t lc,
                                 std::int64_t rc) const;
 

@@ -37,19 +37,20 @@ double clampDistanceThreshold(double threshold) {
     }
     if (threshold < 0 || threshold > 2)
         logger().warning(fmt::format("Clustering threshold {} outside [0, 2]; clamping",
-                                     platform::numbers::toText(threshold, true)));
+                                     platform::numbers::toText(threshold, /*keepsPointZero=*/true)));
     return std::clamp(threshold, 0.0, 2.0);
 }
 
 /// Turns the tree of merges into clusters. Row i of `merges` describes node `count` + i: first the two nodes
 /// that were merged, then the distance between them. Starting at the top, splits each node whose distance is
-/// above the threshold. Any other node becomes a cluster of all embeddings below it. Distances further down
-/// may be larger, as can happen with centroids, but no longer matter.
+/// above the threshold. Any other node becomes a cluster of all embeddings below it, even if there are larger
+/// distances further down. (A merge moves the centroid, sometimes closer to a third one.)
 std::vector<int> assignmentsFromDendrogram(const Matrix<double>& merges, double threshold) {
     const std::size_t count = merges.rows() + 1;
     std::vector<int> labels(count, -1);
     int nextLabel = 0;
-    std::vector<std::size_t> undecided{2 * count - 2}, below; // begin with the root
+    const std::size_t root = count + merges.rows() - 1; // the last merge's node
+    std::vector<std::size_t> undecided(1, root), below;
     while (!undecided.empty()) {
         const std::size_t node = undecided.back();
         undecided.pop_back();

@@ -17,12 +17,12 @@ namespace vantor {
 namespace {
 
 /// A binary heap of node ids with the smallest key on top. A node's key is the squared distance to its
-/// nearest neighbour. The order of equal keys decides which of several equally distant pairs merges first, so
-/// every comparison below affects the result.
+/// nearest neighbour with a lower id. The order of equal keys decides which of several equally distant pairs
+/// merges first, so every comparison below affects the result.
 class binary_min_heap {
 public:
-    /// Starts with all nodes that have a key, except node 0. `nodes` is the number of nodes that there will
-    /// ever be.
+    /// Starts with all nodes that have a key, except node 0, which has no neighbour with a lower id. `nodes`
+    /// is the number of nodes that there will ever be.
     binary_min_heap(std::vector<double> keys, std::size_t nodes)
         : keys_(std::move(keys)), nodeAt_(keys_.size() - 1), positionOf_(nodes) {
         keys_.resize(nodes);
@@ -83,17 +83,12 @@ private:
 
     void siftDown(std::size_t position) {
         for (;;) {
-            const std::size_t left = 2 * position + 1, right = left + 1;
-            if (left >= nodeAt_.size()) return;
-            std::size_t child = left;
-            if (!(keyAt(left) < keyAt(position))) {
-                if (right >= nodeAt_.size() || !(keyAt(right) < keyAt(position))) return;
-                child = right;
-            } else if (right < nodeAt_.size() && keyAt(right) < keyAt(left)) {
-                child = right;
-            }
-            swap(position, child);
-            position = child;
+            std::size_t smallest = position;
+            for (const std::size_t child : {2 * position + 1, 2 * position + 2})
+                if (child < nodeAt_.size() && keyAt(child) < keyAt(smallest)) smallest = child;
+            if (smallest == position) return;
+            swap(position, smallest);
+            position = smallest;
         }
     }
 
@@ -102,13 +97,13 @@ private:
     std::vector<std::size_t> positionOf_; // by node
 };
 
+/// The centroids of all nodes. The first n nodes are the points, and each merge creates another node.
 class CentroidDissimilarity {
 public:
     CentroidDissimilarity(const double* points, std::size_t n, std::size_t dim)
         : points_(points), n_(n), dim_(dim), centroids_((n - 1) * dim), sizes_(2 * n - 1, 1) {}
 
-    /// Returns the squared distance between the centroids of two nodes.
-    double operator()(std::size_t a, std::size_t b) const {
+    double squaredDistance(std::size_t a, std::size_t b) const {
         const double distance = platform::squaredDistance(centroid(a), centroid(b));
         if (std::isnan(distance)) throw std::domain_error("distance is not a number");
         return distance;
@@ -123,7 +118,7 @@ public:
         sizes_[node] = sizeA + sizeB;
     }
 
-    double size(std::size_t node) const { return sizes_[node]; }
+    double size(std::size_t node) const { return sizes_[node]; } ///< number of points in a node
 
 private:
     std::span<const double> centroid(std::size_t node) const {
@@ -132,8 +127,8 @@ private:
 
     const double* points_;
     std::size_t n_, dim_;
-    std::vector<double> centroids_;
-    std::vector<double> sizes_;
+    std::vector<double> centroids_; ///< of the merged nodes only, because a point is its own centroid
+    std::vector<double> sizes_;     ///< of all nodes
 };
 
 /// The nodes not merged yet, in ascending order.
@@ -168,54 +163,55 @@ struct Neighbour {
     double distance = std::numeric_limits<double>::infinity();
 };
 
-/// Merges the closest pair until one node is left. Each node has a candidate: its nearest neighbour among the
-/// active nodes with lower ids. New nodes get the highest ids, so no node gains neighbours to choose from. A
-/// candidate therefore stays the nearest until it is merged itself.
+/// Merges the closest pair until one node is left. `nearestOf` holds each node's nearest neighbour among the
+/// active nodes with lower ids. New nodes get the highest ids, so a neighbour only becomes wrong when it is
+/// merged itself. It is corrected when the node reaches the top of the heap.
 void linkCentroids(const double* points, std::size_t n, std::size_t dim, double* output) {
-    CentroidDissimilarity distance(points, n, dim);
+    CentroidDissimilarity nodes(points, n, dim);
     ActiveNodes active(2 * n - 1);
     const auto nearestBefore = [&](std::size_t node) {
         platform::checkCancellation();
         Neighbour nearest{active.first()};
         for (std::size_t other = active.first(); other < node; other = active.next(other)) {
-            const double candidate = distance(node, other);
-            if (candidate < nearest.distance) nearest = {other, candidate};
+            const double distance = nodes.squaredDistance(node, other);
+            if (distance < nearest.distance) nearest = {other, distance};
         }
         return nearest;
     };
 
-    std::vector<std::size_t> candidates(2 * n - 1);
+    std::vector<std::size_t> nearestOf(2 * n - 1);
     std::vector<double> keys(n);
     for (std::size_t node = 1; node < n; ++node) {
         const Neighbour nearest = nearestBefore(node);
-        candidates[node] = nearest.node;
+        nearestOf[node] = nearest.node;
         keys[node] = nearest.distance;
     }
     binary_min_heap heap(std::move(keys), 2 * n - 1);
 
     for (std::size_t node = n; node < 2 * n - 1; ++node) {
-        while (!active.contains(candidates[heap.top()])) {
+        while (!active.contains(nearestOf[heap.top()])) {
             const Neighbour nearest = nearestBefore(heap.top());
-            candidates[heap.top()] = nearest.node;
+            nearestOf[heap.top()] = nearest.node;
             heap.increaseTop(nearest.distance);
         }
-        const std::size_t later = heap.top(), earlier = candidates[later];
+        const std::size_t later = heap.top(), earlier = nearestOf[later];
         active.remove(later);
-        // The first active node has no neighbour before it, and so no entry in the heap. If it is merged now,
-        // the next active node becomes the first, and its entry is removed instead.
-        const bool firstLeaves = earlier == active.first();
+        // The heap has all active nodes except the first one, which has no neighbour with a lower id. So if
+        // `earlier` is the first one, it isn't in the heap, but its successor has to leave.
+        const bool isFirstMerged = earlier == active.first();
         active.remove(earlier);
+        const std::size_t leavesHeap = isFirstMerged ? active.first() : earlier;
 
         *output++ = double(earlier);
         *output++ = double(later);
         *output++ = std::sqrt(heap.key(later));
-        *output++ = distance.size(later) + distance.size(earlier);
+        *output++ = nodes.size(later) + nodes.size(earlier);
 
         if (node == 2 * n - 2) return;
-        distance.merge(later, earlier, node);
+        nodes.merge(later, earlier, node);
         const Neighbour nearest = nearestBefore(node);
-        candidates[node] = nearest.node;
-        heap.remove(firstLeaves ? active.first() : earlier);
+        nearestOf[node] = nearest.node;
+        heap.remove(leavesHeap);
         heap.replace(later, node, nearest.distance);
     }
 }
@@ -224,6 +220,7 @@ void linkCentroids(const double* points, std::size_t n, std::size_t dim, double*
 
 int fastcluster_compute_centroid_linkage(const double* points, std::size_t n, std::size_t dim, double* output,
                                          std::size_t capacity) noexcept {
+    // The header explains the return values.
     constexpr std::size_t limit = std::size_t(1) << 31;
     if (n >= limit || dim >= limit) return 2;
     if (n > 0 && (!points || dim == 0)) return 1;

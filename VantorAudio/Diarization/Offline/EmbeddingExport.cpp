@@ -23,6 +23,7 @@ void exportEmbeddings(std::span<const TimedEmbedding> embeddings, std::span<cons
                               {"endTime", embedding.endTime},
                               {"embedding256",
                                Json::Array(embedding.embedding256.begin(), embedding.embedding256.end())},
+                              // The features that PLDATransform has made of the embedding.
                               {"rho128", Json::Array(embedding.rho128.begin(), embedding.rho128.end())},
                               {"cluster", i < assignments.size() ? assignments[i] : -1}})
                     .write();

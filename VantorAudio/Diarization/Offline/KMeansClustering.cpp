@@ -62,7 +62,7 @@ Matrix<double> updateCentroids(const Matrix<double>& embeddings, const std::vect
         if (members[c] > 0) {
             platform::scale(centroids.row(c), 1.0 / members[c]);
         } else {
-            // No embedding is near this centroid. Move it to a random one.
+            // No embedding is near this centroid. Move it to a random embedding.
             const auto source = embeddings.row(generator.below(embeddings.rows()));
             std::copy(source.begin(), source.end(), centroids.row(c).begin());
         }
@@ -79,7 +79,8 @@ Clustering run(const Matrix<double>& normalized, std::size_t k, int maxIteration
         if (labels == result.clusters) break;
         result.clusters = std::move(labels);
         result.centroids = updateCentroids(normalized, result.clusters, k, generator);
-        if (iteration > 81) // usually, fewer are enough
+        constexpr int usualIterations = 81; // hardly any clustering needs more
+        if (iteration > usualIterations)
             AppLogger("KMeansClustering")
                 .warning(fmt::format("K-Means slow convergence at iteration {}", iteration));
     }
@@ -116,14 +117,12 @@ std::uint64_t SeededRNG::next() {
 
 std::uint64_t SeededRNG::below(std::uint64_t bound) {
     __extension__ using Wide = unsigned __int128;
-    // The upper 64 bits of the product are a number below `bound`.
+    // The upper 64 bits of the product are a number below `bound`, but some numbers would come up slightly
+    // more often than others. To make all equally likely, draw again if the lower 64 bits are less than the
+    // remainder of 2^64 / `bound`.
+    const std::uint64_t remainder = (0 - bound) % bound; // 2^64 itself doesn't fit into the type
     Wide product = Wide(next()) * bound;
-    if (std::uint64_t(product) < bound) {
-        // The 2^64 possible numbers can't be divided equally among all results. Draw again where some results
-        // would get one more than others.
-        const std::uint64_t threshold = (0 - bound) % bound;
-        while (std::uint64_t(product) < threshold) product = Wide(next()) * bound;
-    }
+    while (std::uint64_t(product) < remainder) product = Wide(next()) * bound;
     return std::uint64_t(product >> 64);
 }
 
@@ -146,9 +145,9 @@ Clustering clusterWithCentroidsNInit(const Matrix<double>& embeddings, int numCl
     double bestInertia = inertia(normalized, best);
     // If the inertia of the first run isn't finite, any later run with a finite one replaces it.
     if (!std::isfinite(bestInertia)) bestInertia = std::numeric_limits<double>::max();
-    for (int i = 1; i < nInit; ++i) {
+    for (int attempt = 1; attempt < nInit; ++attempt) {
         Clustering next =
-            run(normalized, std::size_t(numClusters), maxIterations, baseSeed + std::uint64_t(i));
+            run(normalized, std::size_t(numClusters), maxIterations, baseSeed + std::uint64_t(attempt));
         const double nextInertia = inertia(normalized, next);
         if (nextInertia < bestInertia) {
             bestInertia = nextInertia;

@@ -27,12 +27,13 @@ struct Clustering {
     platform::Matrix<double> centroids; ///< one row per cluster
 };
 
-/// If there are no more embeddings than clusters, each embedding is its own centroid, and isn't normalised.
+/// Groups the embeddings into `numClusters` clusters. If there are no more embeddings than that, each becomes
+/// a cluster of its own, and isn't normalised.
 Clustering clusterWithCentroids(const platform::Matrix<double>& embeddings, int numClusters,
                                 int maxIterations, std::uint64_t seed = 0);
 
-/// Runs the clustering `nInit` times, with the seeds `baseSeed`, `baseSeed` + 1, ... Returns the result whose
-/// embeddings are closest to their centroids, or the first of several equally good ones.
+/// Clusters `nInit` times from random centroids, with the seeds `baseSeed`, `baseSeed` + 1, ... Returns the
+/// result whose embeddings are closest to their centroids, or the first of several equally good ones.
 Clustering clusterWithCentroidsNInit(const platform::Matrix<double>& embeddings, int numClusters,
                                      int maxIterations, int nInit, std::uint64_t baseSeed);
 

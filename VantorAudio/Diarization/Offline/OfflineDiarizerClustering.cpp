@@ -32,7 +32,8 @@ const AppLogger& logger() {
     return instance;
 }
 
-/// Returns the indices of all embeddings with only finite values. If there are none, returns all indices.
+/// Returns the indices of the "training embeddings", from which the speakers are determined. These are the
+/// embeddings with only finite values or, if there are none, all of them: the clustering needs at least one.
 std::vector<std::size_t> selectTrainingEmbeddings(const std::vector<TimedEmbedding>& embeddings) {
     std::vector<std::size_t> selected;
     for (std::size_t i = 0; i < embeddings.size(); ++i) {
@@ -113,11 +114,13 @@ std::vector<int> assignEmbeddings(const Matrix<double>& scores) {
     return assignments;
 }
 
-/// Returns a table of speakers with one row per window and one column per local speaker. -2 stands for none.
+/// Returns a table with one row per chunk and one column per local speaker (number within the chunk). It
+/// holds the index of the speaker in the whole recording.
 Matrix<int> buildChunkAssignments(const SegmentationOutput& segmentation,
                                   const std::vector<TimedEmbedding>& embeddings,
                                   const std::vector<int>& assignments) {
-    Matrix<int> table(std::size_t(segmentation.numChunks), std::size_t(segmentation.numSpeakers), -2);
+    Matrix<int> table(std::size_t(segmentation.numChunks), std::size_t(segmentation.numSpeakers),
+                      ConstrainedClusterAssignment::noSpeaker);
     for (std::size_t i = 0; i < embeddings.size(); ++i) {
         const int chunk = embeddings[i].chunkIndex, speaker = embeddings[i].speakerIndex;
         if (chunk >= 0 && chunk < segmentation.numChunks && speaker >= 0 &&
@@ -134,7 +137,7 @@ std::vector<ChunkEmbedding> buildPublicChunkEmbeddings(const std::vector<TimedEm
         const TimedEmbedding& embedding = embeddings[i];
         result.push_back({fmt::format("S{}", assignments[i] + 1), embedding.chunkIndex,
                           embedding.speakerIndex, embedding.startTime, embedding.endTime,
-                          embedding.embedding256, embedding.rho128});
+                          embedding.embedding256, embedding.rho128}); // rho: features for the clustering
     }
     return result;
 }
@@ -147,7 +150,7 @@ DiarizationResult OfflineDiarizerManager::cluster(const PreparedDiarization& pre
     if (embeddings.empty()) throw OfflineDiarizationError(Case::noSpeechDetected);
 
     const double start = steadySeconds();
-    Matrix<double> embeddingFeatures, rhoFeatures;
+    Matrix<double> embeddingFeatures, rhoFeatures; // rho: the embeddings after the PLDATransform
     for (const TimedEmbedding& embedding : embeddings) {
         embeddingFeatures.appendRow(std::span(embedding.embedding256));
         rhoFeatures.appendRow(std::span(embedding.rho128));
@@ -171,6 +174,8 @@ DiarizationResult OfflineDiarizerManager::cluster(const PreparedDiarization& pre
     const Matrix<double> scores =
         platform::multiplyByTransposed(normalized(std::move(embeddingFeatures)), normalized(centroids));
     std::vector<int> assignments;
+    // The voices in a chunk are normally different people. But if the number of speakers was forced, there
+    // may be fewer speakers than voices, so let several voices get the same speaker.
     if (settings.constrainedAssignment && !refined.wasAdjusted && centroids.rows() >= 2) {
         std::vector<int> chunkIndices;
         for (const TimedEmbedding& embedding : embeddings) chunkIndices.push_back(embedding.chunkIndex);
@@ -186,7 +191,7 @@ DiarizationResult OfflineDiarizerManager::cluster(const PreparedDiarization& pre
     logger().debug(fmt::format("Clustering completed in {}s with {} centroids (assignment histogram: {})",
                                platform::numbers::toText(clusteringSeconds), centroids.rows(), histogram));
 
-    OfflineReconstruction::SpanEmbedder spanEmbedder;
+    OfflineReconstruction::SpanEmbedder spanEmbedder; // for speech in which no speaker was recognised
     if (config_.zeroVoteReembed.enabled) {
         const OfflineEmbeddingExtractor extractor(models.fbankModel, models.embeddingModel, std::nullopt,
                                                   config_);
@@ -197,7 +202,7 @@ DiarizationResult OfflineDiarizerManager::cluster(const PreparedDiarization& pre
             } catch (const platform::CancellationError&) {
                 throw;
             } catch (const std::exception&) {
-                return std::nullopt; // the reconstruction logs it and keeps its own choice
+                return std::nullopt; // OfflineReconstruction then logs a warning, and guesses the speaker
             }
         };
     }
@@ -214,11 +219,12 @@ DiarizationResult OfflineDiarizerManager::cluster(const PreparedDiarization& pre
         result.chunkEmbeddings = buildPublicChunkEmbeddings(embeddings, assignments);
 
     const double wallSeconds = prepared.prepareWallSeconds + steadySeconds() - start;
+    const double postProcessingSeconds =
+        std::max(0.0, wallSeconds - prepared.segmentationSeconds - prepared.embeddingExtractionSeconds -
+                          clusteringSeconds);
     result.timings.emplace(models.compilationDuration, prepared.audioLoadingSeconds,
                            prepared.segmentationSeconds, prepared.embeddingExtractionSeconds,
-                           clusteringSeconds,
-                           std::max(0.0, wallSeconds - prepared.segmentationSeconds -
-                                             prepared.embeddingExtractionSeconds - clusteringSeconds));
+                           clusteringSeconds, postProcessingSeconds);
     return result;
 }
 

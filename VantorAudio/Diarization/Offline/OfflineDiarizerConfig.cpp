@@ -20,12 +20,12 @@ std::string text(T value) {
     if constexpr (std::is_integral_v<T>)
         return std::to_string(value);
     else
-        return platform::numbers::toText(value, true);
+        return platform::numbers::toText(value, /*keepsPointZero=*/true);
 }
 
 } // namespace
 
-OfflineDiarizerConfig OfflineDiarizerConfig::flat(const Flat& flat) {
+OfflineDiarizerConfig OfflineDiarizerConfig::fromFlat(const FlatSettings& flat) {
     return {
         .segmentation = {.windowDurationSeconds = flat.windowDuration,
                          .sampleRate = flat.sampleRate,
@@ -39,7 +39,6 @@ OfflineDiarizerConfig OfflineDiarizerConfig::flat(const Flat& flat) {
         .clustering = {.threshold = flat.clusteringThreshold, .warmStartFa = flat.Fa, .warmStartFb = flat.Fb},
         .vbx = {flat.maxVBxIterations, flat.convergenceTolerance},
         .postProcessing = {flat.minGapDuration, flat.exclusiveSegments},
-        .zeroVoteReembed = {},
         .exportSettings = {flat.embeddingExportPath}};
 }
 

@@ -6,48 +6,55 @@
 
 namespace vantor {
 
-/// All settings of the offline diarizer. The diarizer keeps its own copy. The defaults, also available as
-/// `community`, are those that the published models were tuned with.
+/// All settings of the offline diarizer. The diarizer keeps its own copy. The defaults are those that the
+/// published ("community") models were tuned with.
 struct OfflineDiarizerConfig {
-    /// Settings for finding speech. A window slides over the recording, and the model analyses its content.
+    /// Settings for finding speech. A window slides over the recording, and the model analyses what is in the
+    /// window at each step. This is called a chunk.
     struct Segmentation {
         double windowDurationSeconds = 10;
         int sampleRate = 16000;
-        double minDurationOn = 0;           ///< shorter segments are dropped, in seconds
-        double minDurationOff = 0;          ///< shorter gaps of one speaker are usually closed, in seconds
-        double stepRatio = 0.2;             ///< step from one window to the next, relative to its length
+        double minDurationOn = 0;  ///< shorter segments are dropped, in seconds
+        double minDurationOff = 0; ///< like PostProcessing::minGapDurationSeconds; the greater one counts
+        double stepRatio = 0.2;    ///< step from one window to the next, relative to its length
         float speechOnsetThreshold = 0.5f;  ///< used only for statistics in the log
-        float speechOffsetThreshold = 0.5f; ///< not used, but must not exceed the one above
-        int batchSize = 32;                 ///< windows per prediction, 1 to 32
-        static Segmentation community() { return {}; }
+        float speechOffsetThreshold = 0.5f; ///< has no effect, but must not exceed the onset threshold
+        int batchSize = 32;                 ///< chunks per prediction, 1 to 32
+        static Segmentation community() { return {}; } ///< the defaults, for the "community" models
         bool operator==(const Segmentation&) const = default;
     };
 
-    /// Whether to reuse an embedding for the next windows if the speaker with the same number talks in nearly
-    /// the same frames there. The value is the required cosine similarity of the frames' weights, from 0 to
-    /// 1. Without a value, nothing is reused.
+    /// Whether to save time by guessing some embeddings. Each chunk has its own numbers for speakers. But if
+    /// the speakers with the same number in two chunks talk in nearly the same frames, they are taken for one
+    /// person, and share an embedding. The value tells how similar the frames must be, from 0 for any frames
+    /// to 1 for the same ones. Without a value, all embeddings are computed.
     using EmbeddingSkipStrategy = std::optional<float>;
 
     /// Settings for the embeddings, which describe the speakers' voices.
     struct Embedding {
-        int batchSize = 32;                   ///< windows per prediction, 1 to 32
+        int batchSize = 32;                   ///< chunks per prediction, 1 to 32
         bool excludeOverlap = true;           ///< if possible, listen only while nobody else talks
         double minSegmentDurationSeconds = 1; ///< shorter turns are dropped
         EmbeddingSkipStrategy skipStrategy;
-        static Embedding community() { return {}; }
+        static Embedding community() { return {}; } ///< the defaults, for the "community" models
         bool operator==(const Embedding&) const = default;
     };
 
     /// Settings for grouping the embeddings into speakers.
     struct Clustering {
-        double threshold = 0.6;    ///< initial clusters up to this far apart are merged; in (0, 2]
-        double warmStartFa = 0.07; ///< weight of the embeddings' evidence in the refinement
-        double warmStartFb = 0.8;  ///< strength of the regularisation, which removes unnecessary speakers
+        /// To form the initial clusters, groups of embeddings up to this far apart are merged; in (0, 2].
+        double threshold = 0.6;
+        /// The parameters Fa and Fb of VBxClustering: the weight of the embeddings' evidence, and the
+        /// strength of the regularisation, which removes unnecessary speakers. "Warm start" means that this
+        /// clustering begins with the initial clusters.
+        double warmStartFa = 0.07, warmStartFb = 0.8;
         std::optional<int> minSpeakers;
         std::optional<int> maxSpeakers;
-        std::optional<int> numSpeakers;    ///< exact number; overrides minimum and maximum
-        bool constrainedAssignment = true; ///< usually treats the speakers of one window as different people
-        static Clustering community() { return {}; }
+        std::optional<int> numSpeakers; ///< exact number; overrides minimum and maximum
+        /// Whether voices that are told apart in a chunk also count as different people in the result. Has no
+        /// effect if minimum, maximum or exact number change the speaker count.
+        bool constrainedAssignment = true;
+        static Clustering community() { return {}; } ///< the defaults, for the "community" models
         bool operator==(const Clustering&) const = default;
     };
 
@@ -55,19 +62,22 @@ struct OfflineDiarizerConfig {
     struct VBx {
         int maxIterations = 20;
         double convergenceTolerance = 1e-4;
-        static VBx community() { return {}; }
+        static VBx community() { return {}; } ///< the defaults, for the "community" models
         bool operator==(const VBx&) const = default;
     };
 
     /// Settings for the resulting turns.
     struct PostProcessing {
-        double minGapDurationSeconds = 0.1; ///< shorter gaps of one speaker are usually closed
-        bool exclusiveSegments = false;     ///< cuts overlaps, so that only one speaker talks at a time
-        static PostProcessing community() { return {}; }
+        /// Shorter gaps between two turns of one speaker are closed, unless another turn starts in between.
+        double minGapDurationSeconds = 0.1;
+        bool exclusiveSegments = false; ///< cuts overlaps, so that only one speaker talks at a time
+        static PostProcessing community() { return {}; } ///< the defaults, for the "community" models
         bool operator==(const PostProcessing&) const = default;
     };
 
-    /// Whether to analyse a stretch again in which someone speaks, but no speaker was recognised.
+    /// Settings for stretches in which someone speaks, but nobody is recognised: none of the overlapping
+    /// chunks "votes" for a speaker. If enabled, computes an embedding of just the stretch, and takes the
+    /// speaker with the most similar voice. Otherwise, the speaker is guessed.
     struct ZeroVoteReembed {
         bool enabled = false;
         double minDurationSeconds = 0.4;
@@ -86,15 +96,15 @@ struct OfflineDiarizerConfig {
     Clustering clustering;
     VBx vbx;
     PostProcessing postProcessing;
-    ZeroVoteReembed zeroVoteReembed;
+    ZeroVoteReembed zeroVoteReembed = {}; ///< for speech whose speaker isn't recognised
     Export exportSettings;
     bool exposeChunkEmbeddings = false; ///< whether results include `chunkEmbeddings`
 
-    /// Most settings in one flat list. The others keep their defaults.
-    struct Flat {
+    /// Most of the settings above in one flat list. The others keep their defaults.
+    struct FlatSettings {
         double clusteringThreshold = Clustering{}.threshold;
-        double Fa = Clustering{}.warmStartFa;
-        double Fb = Clustering{}.warmStartFb;
+        double Fa = Clustering{}.warmStartFa; ///< weight of the embeddings' evidence
+        double Fb = Clustering{}.warmStartFb; ///< strength of the regularisation
         double windowDuration = Segmentation{}.windowDurationSeconds;
         int sampleRate = Segmentation{}.sampleRate;
         double segmentationStepRatio = Segmentation{}.stepRatio;
@@ -112,9 +122,9 @@ struct OfflineDiarizerConfig {
         double convergenceTolerance = VBx{}.convergenceTolerance;
         std::optional<std::string> embeddingExportPath = {};
     };
-    static OfflineDiarizerConfig flat(const Flat& flat);
+    static OfflineDiarizerConfig fromFlat(const FlatSettings& flat);
 
-    // Accessors for the settings in Flat, with the same names.
+    // Functions that access the FlatSettings by the same names. Clustering explains `Fa` and `Fb`.
 #define VANTOR_ALIAS(name, setting)                                                                          \
     auto& name() { return setting; }                                                                         \
     const auto& name() const { return setting; }

@@ -26,34 +26,34 @@ const AppLogger& logger() {
     return instance;
 }
 
-/// Returns how many windows of the earlier, shorter recording can be reused. These are the windows that
-/// didn't extend beyond its end. At least one window is left to analyse.
-int reusableWindows(const PreparedDiarization& earlier, std::int64_t sampleCount,
-                    const OfflineDiarizerConfig& config) {
+/// Returns how many chunks of an earlier analysis can be reused. These are the chunks that lie completely
+/// within both the earlier recording and this one. At least one chunk is left to analyse.
+int reusableChunks(const PreparedDiarization& earlier, std::int64_t sampleCount,
+                   const OfflineDiarizerConfig& config) {
     const std::int64_t step = config.samplesPerStep();
     const std::int64_t lastStart =
         std::min(earlier.audioSource->sampleCount(), sampleCount) - config.samplesPerWindow();
-    // Count the windows that end within the earlier recording, but never all windows of the new one.
-    const std::int64_t reusable =
-        lastStart < 0 ? 0 : std::min(lastStart / step + 1, (sampleCount - 1) / step);
-    const int windows = int(std::min<std::int64_t>(reusable, earlier.segmentationChunkCount()));
-    // With a skip strategy, embeddings are reused within a batch of windows. To get the same result as
-    // without `earlier`, begin at the start of a batch.
-    return config.embedding.skipStrategy ? windows - windows % config.embedding.batchSize : windows;
+    if (lastStart < 0) return 0;
+    const std::int64_t completeChunks = lastStart / step + 1, allChunks = (sampleCount - 1) / step + 1;
+    const int chunks =
+        int(std::min({completeChunks, allChunks - 1, std::int64_t(earlier.segmentationChunkCount())}));
+    // With a skip strategy, similar chunks of a batch share an embedding. To get the same batches, and so the
+    // same result, as without `earlier`, begin at the start of a batch.
+    return config.embedding.skipStrategy ? chunks - chunks % config.embedding.batchSize : chunks;
 }
 
-/// Prepends the first windows of an earlier preparation to `rest`.
-void prepend(const PreparedDiarization& earlier, int windows, PreparedDiarization& rest) {
+/// Prepends the first `chunks` chunks of an earlier preparation to `rest`.
+void prepend(const PreparedDiarization& earlier, int chunks, PreparedDiarization& rest) {
     const auto insert = [&](const auto& from, auto& to) {
-        to.insert(to.begin(), from.begin(), from.begin() + windows);
+        to.insert(to.begin(), from.begin(), from.begin() + chunks);
     };
     insert(earlier.segmentation.chunkOffsets, rest.segmentation.chunkOffsets);
     insert(earlier.segmentation.speakerWeights, rest.segmentation.speakerWeights);
-    rest.segmentation.numChunks += windows;
+    rest.segmentation.numChunks += chunks;
 
     const auto end =
         std::find_if(earlier.timedEmbeddings.begin(), earlier.timedEmbeddings.end(),
-                     [&](const TimedEmbedding& embedding) { return embedding.chunkIndex >= windows; });
+                     [&](const TimedEmbedding& embedding) { return embedding.chunkIndex >= chunks; });
     rest.timedEmbeddings.insert(rest.timedEmbeddings.begin(), earlier.timedEmbeddings.begin(), end);
 }
 
@@ -84,7 +84,8 @@ void OfflineDiarizerManager::prepareModels(std::optional<Path> directory,
     } catch (const platform::CancellationError&) {
         throw;
     } catch (const std::exception& error) {
-        // If the hub can't be reached, use the files that are already there.
+        // A forced download replaces each old file only when the new one is complete. So if it fails, the
+        // files can still be used.
         const bool isHubError =
             dynamic_cast<const DownloadError*>(&error) || dynamic_cast<const platform::HttpError*>(&error);
         if (!forceRedownload || !isHubError) {
@@ -93,35 +94,35 @@ void OfflineDiarizerManager::prepareModels(std::optional<Path> directory,
         }
         logger().warning(
             fmt::format("Failed to purge diarizer cache during forced reload: {}", error.what()));
-        load(false);
+        load(/*forceDownload=*/false);
     }
     prewarmModels();
     logger().info("Offline diarizer models loaded from " + root.string());
 }
 
-/// Runs each model on silence. A model's first prediction is its slowest, and shouldn't delay the first
-/// recording.
+/// Runs each model on silence, because its first prediction is slow and shouldn't delay a recording.
 void OfflineDiarizerManager::prewarmModels() const {
-    const auto attempt = [](const char* subject, const char* shortSubject, const auto& prewarm) {
+    const auto attempt = [](const char* stage, const char* modelType, const auto& prewarm) {
         const double start = steadySeconds();
         try {
             prewarm();
-            logger().debug(fmt::format("{} prewarmed in {:.3f}s", subject, steadySeconds() - start));
+            logger().debug(
+                fmt::format("{} {} prewarmed in {:.3f}s", stage, modelType, steadySeconds() - start));
         } catch (const std::exception& error) {
-            logger().debug(fmt::format("{} prewarm skipped: {}", shortSubject, error.what()));
+            logger().debug(fmt::format("{} prewarm skipped: {}", stage, error.what()));
         }
     };
     const std::int64_t window = config_.samplesPerWindow();
-    attempt("Segmentation model", "Segmentation", [&] {
+    attempt("Segmentation", "model", [&] {
         const platform::MLMultiArray silence({1, 1, window}, platform::MLMultiArrayDataType::float32);
         models_->segmentationModel.prediction(platform::MLDictionaryFeatureProvider({{"audio", silence}}));
     });
-    attempt("Embedding stack", "Embedding", [&] {
-        SegmentationOutput speech;
+    attempt("Embedding", "stack", [&] {
+        SegmentationOutput speech; // one chunk with a single frame, in which the only speaker talks
         speech.speakerWeights = {{{1}}};
         speech.numChunks = speech.numFrames = speech.numSpeakers = 1;
         speech.chunkOffsets = {0};
-        speech.frameDuration = std::max(config_.segmentation.windowDurationSeconds, 0.001);
+        speech.frameDuration = std::max(config_.segmentation.windowDurationSeconds, 0.001); // never 0
         OfflineEmbeddingExtractor(models_->fbankModel, models_->embeddingModel,
                                   PLDATransform(models_->pldaRhoModel, models_->pldaPsi), config_)
             .extractEmbeddings(std::vector<float>(std::size_t(window)), speech);
@@ -140,7 +141,8 @@ void OfflineDiarizerManager::validateAndLoad() {
 
 PreparedDiarization OfflineDiarizerManager::prepare(std::vector<float> audio,
                                                     const ProgressCallback& progressCallback) {
-    return prepare(std::make_shared<ArrayAudioSampleSource>(std::move(audio)), 0, progressCallback);
+    return prepare(std::make_shared<ArrayAudioSampleSource>(std::move(audio)), /*audioLoadingSeconds=*/0,
+                   progressCallback);
 }
 
 PreparedDiarization OfflineDiarizerManager::prepare(std::shared_ptr<const AudioSampleSource> audioSource,
@@ -151,33 +153,30 @@ PreparedDiarization OfflineDiarizerManager::prepare(std::shared_ptr<const AudioS
     const OfflineDiarizerModels& models = loadedModels();
     const double start = steadySeconds();
     const std::int64_t step = config_.samplesPerStep();
-    const int expectedWindows =
-        int(std::max<std::int64_t>(1, (audioSource->sampleCount() + step - 1) / step));
-    // The first `known` windows are copied from the earlier result.
-    const int known = earlier ? reusableWindows(*earlier, audioSource->sampleCount(), config_) : 0;
+    const int expectedChunks = int(std::max<std::int64_t>(1, (audioSource->sampleCount() + step - 1) / step));
+    const int reusedChunks = earlier ? reusableChunks(*earlier, audioSource->sampleCount(), config_) : 0;
 
     PreparedDiarization prepared;
     prepared.audioSource = audioSource;
     prepared.audioLoadingSeconds = audioLoadingSeconds;
-    platform::Stream<SegmentationChunk> windows;
+    platform::Stream<SegmentationChunk> chunks;
 
-    // The embeddings are extracted while later windows are still being segmented. Both workers end before
-    // this function returns.
+    // The embeddings are extracted while later chunks are still being segmented.
     platform::TaskGroup<> workers;
     workers.add([&] {
         try {
             prepared.segmentation = OfflineSegmentationProcessor::process(
                 *audioSource, models.segmentationModel, config_,
                 [&](SegmentationChunk chunk) {
-                    if (progressCallback) progressCallback(chunk.chunkIndex + 1, expectedWindows);
-                    chunk.logProbs = {}; // not needed for the embeddings, and many windows may be queued
-                    return windows.push(std::move(chunk)) ? SegmentationChunkContinuation::proceed
-                                                          : SegmentationChunkContinuation::stop;
+                    if (progressCallback) progressCallback(chunk.chunkIndex + 1, expectedChunks);
+                    chunk.logProbs = {}; // not needed for the embeddings, and many chunks may be queued
+                    return chunks.push(std::move(chunk)) ? SegmentationChunkContinuation::proceed
+                                                         : SegmentationChunkContinuation::stop;
                 },
-                known, false);
-            windows.finish();
+                /*firstChunk=*/reusedChunks, /*keepsLogProbs=*/false);
+            chunks.finish();
         } catch (...) {
-            windows.finish(std::current_exception());
+            chunks.finish(std::current_exception());
             throw;
         }
         prepared.segmentationSeconds = steadySeconds() - start;
@@ -186,12 +185,12 @@ PreparedDiarization OfflineDiarizerManager::prepare(std::shared_ptr<const AudioS
         const OfflineEmbeddingExtractor extractor(models.fbankModel, models.embeddingModel,
                                                   PLDATransform(models.pldaRhoModel, models.pldaPsi),
                                                   config_);
-        prepared.timedEmbeddings = extractor.extractEmbeddings(*audioSource, windows);
+        prepared.timedEmbeddings = extractor.extractEmbeddings(*audioSource, chunks);
         for (TimedEmbedding& embedding : prepared.timedEmbeddings) embedding.frameWeights = {};
         prepared.embeddingExtractionSeconds = steadySeconds() - start;
     });
-    workers.results();
-    if (known > 0) prepend(*earlier, known, prepared);
+    workers.results(); // waits for both, and throws their errors
+    if (reusedChunks > 0) prepend(*earlier, reusedChunks, prepared);
     prepared.prepareWallSeconds = steadySeconds() - start;
 
     using platform::numbers::toText;

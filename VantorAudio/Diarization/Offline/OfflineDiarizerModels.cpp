@@ -72,8 +72,8 @@ OfflineDiarizerModels OfflineDiarizerModels::load(const Path& root,
                                  units, progressHandler);
         const auto fbank =
             ModelHub::openModels(folder, {names::fbankFile}, MLComputeUnits::cpuOnly, progressHandler);
-        const Path customFile = root / names::pldaParameters;
         // A file in the root folder takes precedence over the downloaded one.
+        const Path customFile = root / names::pldaParameters;
         const bool hasCustomFile = platform::files::exists(customFile);
         return OfflineDiarizerModels{
             opened.at(names::segmentationFile), fbank.at(names::fbankFile), opened.at(names::embeddingFile),

@@ -10,17 +10,17 @@ namespace vantor {
 
 /// The networks of the offline diarizer. Copies share them.
 struct OfflineDiarizerModels {
-    platform::MLModel segmentationModel;
-    platform::MLModel fbankModel;
-    platform::MLModel embeddingModel;
-    platform::MLModel pldaRhoModel;
-    std::vector<double> pldaPsi;    ///< how much speakers differ in each of the projected features
-    double compilationDuration = 0; ///< download and loading time in seconds
+    platform::MLModel segmentationModel; ///< tells who speaks in each frame of a chunk
+    platform::MLModel fbankModel;        ///< computes the loudness of frequency bands
+    platform::MLModel embeddingModel;    ///< turns this loudness into embeddings of voices
+    platform::MLModel pldaRhoModel;      ///< turns embeddings into PLDATransform's features, "rho"
+    std::vector<double> pldaPsi;         ///< how much speakers differ in each of the projected features
+    double compilationDuration = 0;      ///< despite its name: seconds for downloading and loading the models
 
-    /// Returns the folder in which the toolkit keeps all models.
+    /// Returns the folder in which VantorAudio keeps all models.
     static platform::Path defaultModelsDirectory();
 
-    /// Opens the models in the folder `root`, which holds all models of the toolkit. First downloads missing
+    /// Opens the models in the folder `root`, which holds all models of VantorAudio. First downloads missing
     /// or damaged files, or all of them with `forceDownload`. The progress handler sees the opening phase
     /// twice, because one model is opened separately. Throws what ModelHub throws, OfflineDiarizationError
     /// and platform::JsonError.

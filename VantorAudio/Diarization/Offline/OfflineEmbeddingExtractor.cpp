@@ -28,8 +28,8 @@ using Case = OfflineDiarizationError::Case;
 using Descriptions = std::map<std::string, platform::MLFeatureDescription>;
 
 /// Frames up to this weight count as silent.
-constexpr float activeWeight = 0.001f;
-/// A speaker gets an embedding only if they talk alone in at least this fraction of a window's frames.
+constexpr float maxSilentWeight = 0.001f;
+/// A speaker gets an embedding only if they talk alone in at least this fraction of a chunk's frames.
 constexpr float minCleanFraction = 0.2f;
 
 const AppLogger& logger() {
@@ -48,16 +48,17 @@ MLMultiArrayConstraint requireArray(const Descriptions& features, const std::str
     fail(message);
 }
 
-/// Returns the size of an input's last dimension, or of the one before if the last is flexible.
+/// Returns the size of an input's last dimension or, if that is flexible, of the one before, or `fallback`.
 std::int64_t resolveElementCount(const MLMultiArrayConstraint& constraint, std::int64_t fallback) {
     const auto& shape = constraint.shape;
-    for (std::size_t i = shape.size(); i > 0 && i + 2 > shape.size(); --i)
-        if (shape[i - 1] > 0) return shape[i - 1];
+    const std::size_t rank = shape.size();
+    if (rank > 0 && shape[rank - 1] > 0) return shape[rank - 1];
+    if (rank > 1 && shape[rank - 2] > 0) return shape[rank - 2];
     return fallback;
 }
 
-/// Returns a shape that the constraint allows. In flexible dimensions, the size is 1, or `length` in the last
-/// one.
+/// Returns a shape that the constraint allows. Flexible dimensions get size 1, except for the last one, the
+/// number of samples or frames: this gets `length`.
 MLMultiArray::Shape sanitizedShape(const MLMultiArrayConstraint& constraint, std::size_t minRank,
                                    std::int64_t length) {
     MLMultiArray::Shape shape = constraint.shape;
@@ -66,9 +67,8 @@ MLMultiArray::Shape sanitizedShape(const MLMultiArrayConstraint& constraint, std
     if (shape.empty())
         for (const auto& range : constraint.sizeRanges) shape.push_back(range.lowerBound);
     if (shape.empty()) shape.resize(minRank, 0);
-    const std::size_t last = std::max(shape.size(), minRank) - 1;
-    for (std::size_t i = 0; i < shape.size(); ++i)
-        if (shape[i] < 1) shape[i] = i == last ? length : 1;
+    if (shape.size() >= minRank && shape.back() < 1) shape.back() = length;
+    for (auto& size : shape) size = std::max<std::int64_t>(size, 1);
     return shape;
 }
 
@@ -107,7 +107,7 @@ bool isSimilar(std::span<const float> mask, std::span<const float> earlier, floa
 
 } // namespace
 
-/// One pass over a recording's windows.
+/// One pass over a recording's chunks.
 class OfflineEmbeddingExtractor::Extraction {
 public:
     Extraction(const OfflineEmbeddingExtractor& extractor, const AudioSampleSource& audioSource)
@@ -121,7 +121,7 @@ public:
         if (!(chunk.frameDuration > 0)) chunk.frameDuration = settings.windowDurationSeconds / double(frames);
         if (!std::isfinite(chunk.chunkOffsetSeconds))
             chunk.chunkOffsetSeconds = settings.windowDurationSeconds * chunk.chunkIndex;
-        chunk.logProbs = {};
+        chunk.logProbs = {}; // saves memory, because embeddings don't need them
 
         const double position = std::round(chunk.chunkOffsetSeconds * settings.sampleRate);
         const auto start = std::int64_t(std::clamp(position, 0.0, double(sampleCount_)));
@@ -130,24 +130,24 @@ public:
         std::vector<float> samples(std::size_t(length), 0);
         audioSource_.copySamples(samples, start);
 
-        ++windowCount_;
+        ++chunkCount_;
         audioArrays_.push_back(extractor_.prepareFbankInput(samples));
-        windows_.push_back(std::move(chunk));
-        if (windows_.size() == extractor_.modelBatchLimit_) embedWindows();
+        chunks_.push_back(std::move(chunk));
+        if (chunks_.size() == extractor_.modelBatchLimit_) embedChunks();
     }
 
     std::vector<TimedEmbedding> finish() {
-        embedWindows();
-        project(1);
+        embedChunks();
+        projectPending(/*minimum=*/1);
         logResult();
         return std::move(result_);
     }
 
 private:
-    /// Embeds the waiting windows. Chooses all masks first, so that the embedding model gets them in one
-    /// batch.
-    void embedWindows() {
-        if (windows_.empty()) return;
+    /// Embeds the waiting chunks. Chooses all masks (frames to listen to) first, so that the embedding model
+    /// gets them in one batch.
+    void embedChunks() {
+        if (chunks_.empty()) return;
         const double start = steadySeconds();
         const std::vector<MLMultiArray> features = extractor_.runFbankBatch(audioArrays_);
         const double featuresReady = steadySeconds();
@@ -157,29 +157,34 @@ private:
         std::vector<EmbeddingInput> inputs;
         // For each embedding to compute, the index of its input. Several may share one.
         std::vector<std::size_t> inputOf;
-        std::map<int, std::pair<std::vector<float>, std::size_t>> previous; // mask and input by local speaker
+        struct Reusable {
+            std::vector<float> mask;
+            std::size_t input;
+        };
+        std::map<int, Reusable> latestOfSpeaker; // the key is the speaker's number within a chunk
         const std::size_t firstPending = pending_.size();
-        for (std::size_t window = 0; window < windows_.size(); ++window) {
-            for (int speaker = 0; speaker < int(windows_[window].speakerWeights.columns()); ++speaker) {
+        for (std::size_t i = 0; i < chunks_.size(); ++i) {
+            for (int speaker = 0; speaker < int(chunks_[i].speakerWeights.columns()); ++speaker) {
                 ++maskEvaluations_;
-                auto mask = chooseMask(windows_[window], speaker);
+                auto mask = chooseMask(chunks_[i], speaker);
                 const auto weights = resample(mask);
                 if (!(platform::sum(weights) > 0)) {
                     ++emptyMasks_;
                     continue;
                 }
-                const auto earlier = previous.find(speaker);
-                const auto& threshold = extractor_.config_.embedding.skipStrategy;
-                if (threshold && earlier != previous.end() &&
-                    isSimilar(mask, earlier->second.first, *threshold)) {
-                    ++skipped_;
-                    inputOf.push_back(earlier->second.second);
+                const auto earlier = latestOfSpeaker.find(speaker);
+                // With a skip strategy, which is just a threshold, similar masks share an embedding.
+                const std::optional<float>& minSimilarity = extractor_.config_.embedding.skipStrategy;
+                if (minSimilarity && earlier != latestOfSpeaker.end() &&
+                    isSimilar(mask, earlier->second.mask, *minSimilarity)) {
+                    ++skippedEmbeddings_;
+                    inputOf.push_back(earlier->second.input);
                 } else {
-                    if (threshold) previous[speaker] = {mask, inputs.size()};
+                    if (minSimilarity) latestOfSpeaker[speaker] = {mask, inputs.size()};
                     inputOf.push_back(inputs.size());
-                    inputs.push_back({features[window], extractor_.prepareWeightsInput(weights)});
+                    inputs.push_back({features[i], extractor_.prepareWeightsInput(weights)});
                 }
-                pending_.push_back(describe(windows_[window], speaker, std::move(mask)));
+                pending_.push_back(makeTimedEmbedding(chunks_[i], speaker, std::move(mask)));
             }
         }
         const double masksReady = steadySeconds();
@@ -189,27 +194,28 @@ private:
         for (std::size_t i = 0; i < inputOf.size(); ++i)
             pending_[firstPending + i].embedding256 = embeddings[inputOf[i]];
         embeddingSeconds_ += steadySeconds() - masksReady;
-        windows_.clear();
+        chunks_.clear();
         audioArrays_.clear();
-        project(extractor_.modelBatchLimit_);
+        projectPending(extractor_.modelBatchLimit_);
     }
 
-    /// Returns a weight for each frame: above 0 to listen to the speaker, otherwise 0. Prefers the frames in
-    /// which nobody else talks. Returns an empty list if there are too few of them.
-    std::vector<float> chooseMask(const SegmentationChunk& window, int speaker) {
-        const Matrix<float>& weights = window.speakerWeights;
+    /// Returns a weight for each frame: 1 to listen to the speaker, otherwise 0. Leaves out the frames in
+    /// which others talk at the same time, unless too few would remain. Returns an empty list if the speaker
+    /// hardly ever talks alone.
+    std::vector<float> chooseMask(const SegmentationChunk& chunk, int speaker) {
+        const Matrix<float>& weights = chunk.speakerWeights;
         const auto& settings = extractor_.config_.embedding;
         std::vector<float> full(weights.rows()), clean(weights.rows());
         for (std::size_t frame = 0; frame < weights.rows(); ++frame) {
             const auto row = weights.row(frame);
             const auto activeSpeakers =
-                std::count_if(row.begin(), row.end(), [](float weight) { return weight > activeWeight; });
+                std::count_if(row.begin(), row.end(), [](float weight) { return weight > maxSilentWeight; });
             full[frame] = row[std::size_t(speaker)];
             clean[frame] = settings.excludeOverlap && activeSpeakers >= 2 ? 0 : full[frame];
         }
-        const float cleanFrames = platform::sum(clean);
+        const float cleanFrames = platform::sum(clean); // the segmentation's weights are either 0 or 1
         if (!(platform::sum(full) > 0) || cleanFrames < minCleanFraction * float(weights.rows())) return {};
-        const double needed = std::ceil(settings.minSegmentDurationSeconds / window.frameDuration);
+        const double needed = std::ceil(settings.minSegmentDurationSeconds / chunk.frameDuration);
         if (cleanFrames >= float(std::max(1.0, needed))) return clean;
         ++fallbackMasks_;
         return full;
@@ -227,27 +233,29 @@ private:
         return weights;
     }
 
-    TimedEmbedding describe(const SegmentationChunk& window, int speaker, std::vector<float> mask) {
-        const auto isActive = [](float weight) { return weight > activeWeight; };
+    /// Returns an embedding without its vectors, which are computed later.
+    TimedEmbedding makeTimedEmbedding(const SegmentationChunk& chunk, int speaker, std::vector<float> mask) {
+        const auto isActive = [](float weight) { return weight > maxSilentWeight; };
         const auto first = std::find_if(mask.begin(), mask.end(), isActive);
         const auto last = std::find_if(mask.rbegin(), mask.rend(), isActive);
         TimedEmbedding embedding;
-        embedding.chunkIndex = window.chunkIndex;
+        embedding.chunkIndex = chunk.chunkIndex;
         embedding.speakerIndex = speaker;
         if (first != mask.end()) {
             embedding.startFrame = int(first - mask.begin());
             embedding.endFrame = int(mask.rend() - last) - 1;
         }
-        embedding.startTime = window.chunkOffsetSeconds + window.frameDuration * embedding.startFrame;
-        embedding.endTime = window.chunkOffsetSeconds + window.frameDuration * (embedding.endFrame + 1);
+        embedding.startTime = chunk.chunkOffsetSeconds + chunk.frameDuration * embedding.startFrame;
+        embedding.endTime = chunk.chunkOffsetSeconds + chunk.frameDuration * (embedding.endFrame + 1);
         activeFrames_ += platform::sum(mask);
         ++validMasks_;
         embedding.frameWeights = std::move(mask);
         return embedding;
     }
 
-    /// Projects the pending embeddings in batches, as long as at least `minimum` of them are left.
-    void project(std::size_t minimum) {
+    /// Lets the PLDATransform project the pending embeddings (compute `rho128`) in batches, as long as at
+    /// least `minimum` of them are left.
+    void projectPending(std::size_t minimum) {
         std::size_t done = 0;
         while (pending_.size() - done >= minimum) {
             if (!extractor_.pldaTransform_) fail("PLDA transform", Case::modelNotLoaded);
@@ -275,7 +283,7 @@ private:
                 fmt::format("Embedding masks generated: {} (meanActiveFrames={:.2f}, fallbackMasks={}, "
                             "emptyMasks={})",
                             result_.size(), activeFrames_ / validMasks_, fallbackMasks_, emptyMasks_));
-        if (windowCount_ == 0) return;
+        if (chunkCount_ == 0) return;
         const auto millisecondsPer = [](double seconds, int count) {
             return count > 0 ? seconds * 1e3 / count : 0;
         };
@@ -283,12 +291,13 @@ private:
             "Embedding timings: fbankTotal={:.2f}ms (perWindow={:.3f}ms), maskPrepTotal={:.2f}ms "
             "(perEval={:.3f}ms), resampleTotal={:.2f}ms (perValid={:.3f}ms), embeddingTotal={:.2f}ms "
             "(perValid={:.3f}ms), pldaTotal={:.2f}ms (perValid={:.3f}ms), batches(fbank={}, plda={})",
-            fbankSeconds_ * 1e3, millisecondsPer(fbankSeconds_, windowCount_), maskSeconds_ * 1e3,
+            fbankSeconds_ * 1e3, millisecondsPer(fbankSeconds_, chunkCount_), maskSeconds_ * 1e3,
             millisecondsPer(maskSeconds_, maskEvaluations_), resampleSeconds_ * 1e3,
             millisecondsPer(resampleSeconds_, validMasks_), embeddingSeconds_ * 1e3,
             millisecondsPer(embeddingSeconds_, validMasks_), pldaSeconds_ * 1e3,
             millisecondsPer(pldaSeconds_, validMasks_), fbankBatches_, pldaBatches_);
-        if (skipped_ > 0) message += fmt::format(", skipped={}/{}", skipped_, validMasks_);
+        if (skippedEmbeddings_ > 0)
+            message += fmt::format(", skipped={}/{}", skippedEmbeddings_, validMasks_);
         logProfile(logger(), message);
     }
 
@@ -296,15 +305,16 @@ private:
     const AudioSampleSource& audioSource_;
     const std::int64_t sampleCount_;
 
-    std::vector<SegmentationChunk> windows_; // waiting for their features, with their audio
-    std::vector<MLMultiArray> audioArrays_;
-    std::vector<TimedEmbedding> pending_; // waiting for their projection
+    std::vector<SegmentationChunk> chunks_; // waiting for their features
+    std::vector<MLMultiArray> audioArrays_; // the audio of these chunks
+    std::vector<TimedEmbedding> pending_;   // waiting for their projection
     std::vector<TimedEmbedding> result_;
     std::optional<WeightInterpolation> interpolation_;
     std::size_t interpolationLength_ = 0;
 
-    int windowCount_ = 0, fbankBatches_ = 0, pldaBatches_ = 0;
-    int maskEvaluations_ = 0, validMasks_ = 0, fallbackMasks_ = 0, emptyMasks_ = 0, skipped_ = 0;
+    // Statistics for the log.
+    int chunkCount_ = 0, fbankBatches_ = 0, pldaBatches_ = 0;
+    int maskEvaluations_ = 0, validMasks_ = 0, fallbackMasks_ = 0, emptyMasks_ = 0, skippedEmbeddings_ = 0;
     double activeFrames_ = 0;
     double fbankSeconds_ = 0, maskSeconds_ = 0, resampleSeconds_ = 0, embeddingSeconds_ = 0, pldaSeconds_ = 0;
 };
@@ -317,7 +327,8 @@ OfflineEmbeddingExtractor::OfflineEmbeddingExtractor(platform::MLModel fbankMode
       embeddingModel_(std::move(embeddingModel)),
       pldaTransform_(std::move(pldaTransform)),
       config_(config),
-      modelBatchLimit_(std::size_t(std::clamp(config.embedding.batchSize, 1, 32))) {
+      modelBatchLimit_(
+          std::size_t(std::clamp(config.embedding.batchSize, 1, int(PLDATransform::maxBatchSize)))) {
     const auto& fbank = fbankModel_.modelDescription();
     const auto& embedding = embeddingModel_.modelDescription();
     const auto audio =
@@ -327,16 +338,17 @@ OfflineEmbeddingExtractor::OfflineEmbeddingExtractor(platform::MLModel fbankMode
                  "FBANK model missing `fbank_features` multiarray output");
     requireArray(embedding.inputDescriptionsByName, "fbank_features",
                  "Embedding model missing `fbank_features` multiarray input");
-    const auto weights = requireArray(embedding.inputDescriptionsByName, "weights",
-                                      "Embedding model missing `weights` multiarray input");
+    const auto frameWeights = requireArray(embedding.inputDescriptionsByName, "weights",
+                                           "Embedding model missing `weights` multiarray input");
     requireArray(embedding.outputDescriptionsByName, "embedding",
                  "Embedding model missing `embedding` multiarray output");
 
     const std::int64_t window = std::max<std::int64_t>(1, config_.samplesPerWindow());
     audioSampleCount_ = std::min(resolveElementCount(audio, window), window);
     fbankInputShape_ = sanitizedShape(audio, 3, audioSampleCount_);
-    weightFrameCount_ = resolveElementCount(weights, 589); // the usual number of frames in a window of 10 s
-    weightInputShape_ = sanitizedShape(weights, 2, weightFrameCount_);
+    constexpr std::int64_t usualFrameCount = 589; // in a chunk of 10 s
+    weightFrameCount_ = resolveElementCount(frameWeights, usualFrameCount);
+    weightInputShape_ = sanitizedShape(frameWeights, 2, weightFrameCount_);
     logger().debug(
         fmt::format("Offline embedding configured with FBANK input audio[{}] → fbank_features; embedding "
                     "consumes fbank_features + weights[{}] (frames={}), maxBatch={}, output=embedding",
@@ -360,15 +372,15 @@ std::vector<TimedEmbedding>
 OfflineEmbeddingExtractor::extractEmbeddings(const AudioSampleSource& audioSource,
                                              const SegmentationOutput& segmentation) const {
     platform::Stream<SegmentationChunk> stream;
-    const auto windows = std::min(std::size_t(segmentation.numChunks), segmentation.speakerWeights.size());
-    for (std::size_t i = 0; i < windows; ++i)
-        stream.push({int(i),
-                     i < segmentation.chunkOffsets.size()
-                         ? segmentation.chunkOffsets[i]
-                         : config_.segmentation.windowDurationSeconds * double(i),
-                     segmentation.frameDuration,
-                     {},
-                     segmentation.speakerWeights[i]});
+    const auto chunks = std::min(std::size_t(segmentation.numChunks), segmentation.speakerWeights.size());
+    for (std::size_t i = 0; i < chunks; ++i)
+        stream.push({.chunkIndex = int(i),
+                     .chunkOffsetSeconds = i < segmentation.chunkOffsets.size()
+                                               ? segmentation.chunkOffsets[i]
+                                               : config_.segmentation.windowDurationSeconds * double(i),
+                     .frameDuration = segmentation.frameDuration,
+                     .logProbs = {},
+                     .speakerWeights = segmentation.speakerWeights[i]});
     stream.finish();
     return extractEmbeddings(audioSource, stream);
 }
@@ -392,12 +404,12 @@ OfflineEmbeddingExtractor::runFbankBatch(std::span<const MLMultiArray> audioArra
     std::vector<platform::MLModel::Features> inputs;
     for (const MLMultiArray& audio : audioArrays) inputs.push_back(featuresOf({{"audio", audio}}));
     platform::checkCancellation();
+    const auto outputs = fbankModel_.predictions(inputs);
     std::vector<MLMultiArray> features;
-    for (const auto& output : fbankModel_.predictions(inputs)) {
-        const auto array = output->multiArray("fbank_features");
-        if (!array)
-            fail(fmt::format("FBANK model missing fbank_features output at batch index {}", features.size()));
-        SilenceAwareFbank::recenterOnSignal(*array, audioArrays[features.size()]);
+    for (std::size_t i = 0; i < outputs.size(); ++i) {
+        const auto array = outputs[i]->multiArray("fbank_features");
+        if (!array) fail(fmt::format("FBANK model missing fbank_features output at batch index {}", i));
+        SilenceAwareFbank::recenterOnSignal(*array, audioArrays[i]); // corrects the effect of padding
         features.push_back(*array);
     }
     return features;

@@ -16,22 +16,21 @@ namespace vantor {
 
 class AudioSampleSource;
 
-/// The voice of one speaker in one window. It is described by two lists of numbers, `embedding256` and
+/// The voice of one speaker in one chunk. It is described by two lists of numbers, `embedding256` and
 /// `rho128`, which are similar for similar voices.
 struct TimedEmbedding {
     int chunkIndex = 0;
-    int speakerIndex = 0;            ///< index of the speaker within the window
+    int speakerIndex = 0;            ///< index of the speaker within the chunk
     int startFrame = 0;              ///< first frame used
     int endFrame = 0;                ///< last frame used
     std::vector<float> frameWeights; ///< above 0 for each frame used
     double startTime = 0;            ///< seconds
     double endTime = 0;
     std::vector<float> embedding256;
-    std::vector<double> rho128; ///< `embedding256` projected by PLDATransform
+    std::vector<double> rho128; ///< the features that PLDATransform makes of `embedding256`
 };
 
-/// Computes voice embeddings: one for each speaker who says enough in a window, or one for any time span.
-/// Thread-safe.
+/// Computes voice embeddings, for each speaker who says enough in a chunk, or for any span. Thread-safe.
 class OfflineEmbeddingExtractor {
 public:
     /// Without `pldaTransform`, only spans can be embedded. Throws OfflineDiarizationError if a model lacks a
@@ -40,7 +39,7 @@ public:
                               std::optional<PLDATransform> pldaTransform,
                               const OfflineDiarizerConfig& config);
 
-    /// Processes the windows as they arrive, until the stream ends. The embeddings are sorted by window, then
+    /// Processes the chunks as they arrive, until the stream ends. The embeddings are sorted by chunk, then
     /// by speaker. Throws the errors of stream, source and models, OfflineDiarizationError and
     /// platform::CancellationError.
     std::vector<TimedEmbedding>
@@ -51,15 +50,14 @@ public:
     std::vector<TimedEmbedding> extractEmbeddings(std::vector<float> audio,
                                                   const SegmentationOutput& segmentation) const;
 
-    /// The start and end of a stretch of audio, in seconds.
+    /// A stretch of audio: its start and end, in seconds.
     using Span = std::pair<double, double>;
 
-    /// Returns the embedding of a span. If it is longer than a window, only its beginning is used. Throws
-    /// OfflineDiarizationError for an invalid span.
+    /// Returns the embedding of a span. If the span is longer than a window, only its beginning is used.
+    /// Throws OfflineDiarizationError for an invalid span.
     std::vector<float> embedSpan(const AudioSampleSource& audioSource, double startSeconds,
                                  double endSeconds) const;
-    /// Returns one embedding per span. For a span longer than a window, this is the mean over its whole
-    /// length.
+    /// Returns one embedding per span: the mean over its whole length, even if that exceeds a window.
     std::vector<std::vector<float>> embedSpans(const AudioSampleSource& audioSource,
                                                std::span<const Span> spans) const;
 
@@ -73,12 +71,12 @@ public:
 private:
     class Extraction;
 
-    /// A part of a span that fits into a window.
+    /// A part of a span, short enough for the models.
     struct Piece {
-        std::size_t span;
+        std::size_t spanIndex;
         SampleRange samples;
     };
-    /// The embedding model's input: a window's features, and the weight of each frame.
+    /// The embedding model's input for one speaker: a chunk's features, and how much each frame counts.
     struct EmbeddingInput {
         platform::MLMultiArray features;
         platform::MLMultiArray weights;
@@ -89,6 +87,7 @@ private:
     std::vector<platform::MLMultiArray>
     runFbankBatch(std::span<const platform::MLMultiArray> audioArrays) const;
     std::vector<std::vector<float>> runEmbeddingBatch(std::span<const EmbeddingInput> embeddingInputs) const;
+    /// Returns one embedding for each of the `spanCount` spans: the mean of its pieces' embeddings.
     std::vector<std::vector<float>> embedWindows(const AudioSampleSource& audioSource,
                                                  std::span<const Piece> pieces, std::size_t spanCount) const;
 
@@ -98,8 +97,8 @@ private:
     OfflineDiarizerConfig config_;
     platform::MLMultiArray::Shape fbankInputShape_;
     platform::MLMultiArray::Shape weightInputShape_;
-    std::int64_t audioSampleCount_ = 0; ///< samples per filterbank input
-    std::int64_t weightFrameCount_ = 0; ///< frames per weights input
+    std::int64_t audioSampleCount_ = 0; ///< samples that the filterbank model takes
+    std::int64_t weightFrameCount_ = 0; ///< frames whose weights the embedding model takes
     std::size_t modelBatchLimit_ = 1;
 };
 

@@ -22,71 +22,75 @@ const AppLogger& logger() {
     return instance;
 }
 
-/// The windows' votes for one speaker in one frame.
+/// The chunks' votes for one speaker in one frame. Several chunks overlap in each frame, and each votes for
+/// the speakers that it hears there.
 struct Vote {
-    int cluster = 0;
-    int windows = 0;     ///< windows in which the speaker is active
-    double activity = 0; ///< sum of the activity in these windows
+    int cluster = 0;     ///< index of the speaker
+    int chunks = 0;      ///< chunks in which the speaker is active
+    double activity = 0; ///< sum of the activity in these chunks
 };
 
-/// Combines the votes of all windows for each frame of the recording. A frame stores only the speakers heard
+/// Combines the votes of all chunks for each frame of the recording. A frame stores only the speakers heard
 /// in it: for a long meeting, a full table of frames and speakers wouldn't fit into memory.
 struct FrameGrid {
-    explicit FrameGrid(std::size_t frames) : votes(frames), speakerSum(frames), windowCount(frames) {}
+    explicit FrameGrid(std::size_t frames) : votes(frames), speakerSum(frames), chunkCount(frames) {}
 
     std::size_t frames() const { return speakerSum.size(); }
     void vote(std::size_t frame, int cluster, float activity) {
-        auto& all = votes[frame];
-        auto own = std::find_if(all.begin(), all.end(), [&](const Vote& v) { return v.cluster == cluster; });
-        if (own == all.end()) own = all.insert(own, Vote{cluster});
-        own->activity += activity;
-        ++own->windows;
+        auto& ofFrame = votes[frame];
+        auto entry = std::find_if(ofFrame.begin(), ofFrame.end(),
+                                  [&](const Vote& vote) { return vote.cluster == cluster; });
+        if (entry == ofFrame.end()) entry = ofFrame.insert(entry, Vote{cluster});
+        entry->activity += activity;
+        ++entry->chunks;
     }
     double meanActivation(std::size_t frame, int cluster) const {
         for (const Vote& vote : votes[frame])
-            if (vote.cluster == cluster) return vote.activity / vote.windows;
+            if (vote.cluster == cluster) return vote.activity / vote.chunks;
         return 0;
     }
 
     std::vector<std::vector<Vote>> votes;
-    std::vector<double> speakerSum; ///< activity of all local speakers in all windows, clustered or not
-    std::vector<double> windowCount;
+    std::vector<double> speakerSum; ///< activity of all voices in all chunks, even of unrecognised ones
+    std::vector<double> chunkCount; ///< chunks that overlap in the frame
 };
 
-/// Adds up the votes of all windows. `hardClusters` holds the speaker for each window and local speaker.
+/// Adds up the votes of all chunks. Each chunk has its own numbers for the speakers in it, the local
+/// speakers. `hardClusters` tells who they are in the recording.
 FrameGrid buildGrid(const SegmentationOutput& segmentation, const Matrix<int>& hardClusters, int clusters,
                     double windowSeconds) {
-    const double duration = segmentation.frameDuration;
-    const auto offset = [&](std::size_t window) {
-        return window < segmentation.chunkOffsets.size() ? segmentation.chunkOffsets[window]
-                                                         : windowSeconds * double(window);
+    const double frameDuration = segmentation.frameDuration;
+    const auto offset = [&](std::size_t chunk) {
+        return chunk < segmentation.chunkOffsets.size() ? segmentation.chunkOffsets[chunk]
+                                                        : windowSeconds * double(chunk);
     };
     double end = 0;
-    for (int window = 0; window < segmentation.numChunks; ++window)
-        end = std::max(end, offset(window) + duration * segmentation.numFrames);
-    FrameGrid grid(std::size_t(std::max(1.0, std::ceil(end / duration))));
+    for (int chunk = 0; chunk < segmentation.numChunks; ++chunk)
+        end = std::max(end, offset(chunk) + frameDuration * segmentation.numFrames);
+    FrameGrid grid(std::size_t(std::max(1.0, std::ceil(end / frameDuration))));
 
-    const std::size_t windows =
+    const std::size_t chunks =
         std::min(std::size_t(segmentation.numChunks), segmentation.speakerWeights.size());
-    for (std::size_t window = 0; window < windows; ++window) {
-        const Matrix<float>& weights = segmentation.speakerWeights[window];
-        // Two local speakers of one window can be the same person. In each frame, the more active one counts.
-        std::map<int, std::vector<std::size_t>> localsOfCluster;
-        if (window < hardClusters.rows())
+    for (std::size_t chunk = 0; chunk < chunks; ++chunk) {
+        const Matrix<float>& weights = segmentation.speakerWeights[chunk];
+        // Two local speakers of one chunk can be the same person. In each frame, the more active one counts.
+        std::map<int, std::vector<std::size_t>> localSpeakersOf; // by cluster
+        if (chunk < hardClusters.rows())
             for (std::size_t local = 0; local < std::min(hardClusters.columns(), weights.columns()); ++local)
-                if (const int cluster = hardClusters(window, local); cluster >= 0 && cluster < clusters)
-                    localsOfCluster[cluster].push_back(local);
+                if (const int cluster = hardClusters(chunk, local); cluster >= 0 && cluster < clusters)
+                    localSpeakersOf[cluster].push_back(local);
 
         for (std::size_t frame = 0; frame < weights.rows(); ++frame) {
-            const double position = std::round((offset(window) + duration * double(frame)) / duration);
+            const double position =
+                std::round((offset(chunk) + frameDuration * double(frame)) / frameDuration);
             const auto target = std::size_t(std::clamp(position, 0.0, double(grid.frames() - 1)));
             const auto row = weights.row(frame);
-            grid.windowCount[target] += 1;
+            grid.chunkCount[target] += 1;
             for (float weight : row) grid.speakerSum[target] += weight;
 
-            for (const auto& [cluster, locals] : localsOfCluster) {
+            for (const auto& [cluster, localSpeakers] : localSpeakersOf) {
                 float activity = 0;
-                for (std::size_t local : locals) activity = std::max(activity, row[local]);
+                for (std::size_t local : localSpeakers) activity = std::max(activity, row[local]);
                 if (activity > 0) grid.vote(target, cluster, activity);
             }
         }
@@ -94,14 +98,14 @@ FrameGrid buildGrid(const SegmentationOutput& segmentation, const Matrix<int>& h
     return grid;
 }
 
-/// Returns how many speakers talk in each frame. This is the mean over all windows, rounded to the nearest
+/// Returns how many speakers talk in each frame. This is the mean over all chunks, rounded to the nearest
 /// number. Halves are rounded to the even one, so 2.5 becomes 2.
 std::vector<int> countSpeakers(const FrameGrid& grid, int limit) {
     std::vector<int> counts(grid.frames(), 0);
     std::map<int, int> histogram;
     for (std::size_t frame = 0; frame < counts.size(); ++frame) {
-        if (!(grid.windowCount[frame] > 0)) continue;
-        const double mean = std::nearbyint(grid.speakerSum[frame] / grid.windowCount[frame]);
+        if (!(grid.chunkCount[frame] > 0)) continue;
+        const double mean = std::nearbyint(grid.speakerSum[frame] / grid.chunkCount[frame]);
         counts[frame] = int(std::clamp(mean, 0.0, double(limit)));
         ++histogram[counts[frame]];
     }
@@ -111,8 +115,9 @@ std::vector<int> countSpeakers(const FrameGrid& grid, int limit) {
     return counts;
 }
 
-/// Returns the speakers of each frame, most active first. Unused columns hold -1. If fewer speakers got votes
-/// than were counted, adds those with the lowest unused numbers.
+/// Returns the speakers of each frame, most active first. Unused columns hold -1. `counts` tells how many
+/// speakers talk. If fewer than that were recognised, guesses the others: the speakers with the lowest
+/// numbers among the rest.
 Matrix<int> chooseSpeakers(FrameGrid& grid, const std::vector<int>& counts, int limit) {
     Matrix<int> chosen(grid.frames(), limit, -1);
     for (std::size_t frame = 0; frame < grid.frames(); ++frame) {
@@ -130,8 +135,9 @@ Matrix<int> chooseSpeakers(FrameGrid& grid, const std::vector<int>& counts, int 
     return chosen;
 }
 
-/// Finds the speaker for each longer run of frames in which someone speaks, but no speaker got a vote.
-/// Compares the embedding of the run's audio with the centroids.
+/// Improves the guesses of `chooseSpeakers` (the "tie-break assignments"). For each longer run of frames in
+/// which one person speaks, but isn't recognised, computes an embedding of the run's audio. The speaker with
+/// the most similar centroid gets the run.
 void applyZeroVoteReembed(Matrix<int>& perFrameClusters, const std::vector<int>& counts,
                           const FrameGrid& grid, double frameDuration, double minDurationSeconds,
                           const Matrix<double>& centroids,
@@ -152,7 +158,7 @@ void applyZeroVoteReembed(Matrix<int>& perFrameClusters, const std::vector<int>&
             continue;
         }
         for (std::size_t frame = run.begin; frame < run.end; ++frame)
-            perFrameClusters(frame, 0) = assignment->cluster;
+            perFrameClusters(frame, 0) = assignment->cluster; // the frame's only speaker
         logger().info(fmt::format("Zero-vote re-embed [{:.2f}s–{:.2f}s]: assigned S{} (cosines [{:.3f}])",
                                   start, end, assignment->cluster + 1, fmt::join(assignment->cosines, ", ")));
     }
@@ -166,15 +172,14 @@ struct Accumulator {
     int frameCount = 0;
 };
 
-TimedSpeakerSegment makeSegment(int cluster, const Accumulator& turn, double end,
-                                const Matrix<double>& centroids) {
+TimedSpeakerSegment makeSegment(int cluster, const Accumulator& turn, const Matrix<double>& centroids) {
     std::vector<float> embedding(centroids.columns(), 0);
     if (cluster < int(centroids.rows())) {
         const auto centroid = centroids.row(cluster);
         embedding.assign(centroid.begin(), centroid.end());
     }
     const double quality = std::clamp(turn.scoreSum / turn.frameCount, 0.0, 1.0);
-    return {fmt::format("S{}", cluster + 1), std::move(embedding), float(turn.start), float(end),
+    return {fmt::format("S{}", cluster + 1), std::move(embedding), float(turn.start), float(turn.end),
             float(quality)};
 }
 
@@ -182,32 +187,32 @@ TimedSpeakerSegment makeSegment(int cluster, const Accumulator& turn, double end
 std::vector<TimedSpeakerSegment> collectTurns(const Matrix<int>& perFrameClusters, const FrameGrid& grid,
                                               double frameDuration, const Matrix<double>& centroids) {
     std::vector<TimedSpeakerSegment> segments;
-    std::map<int, Accumulator> open;
+    std::map<int, Accumulator> openTurns; // by speaker
     for (std::size_t frame = 0; frame < grid.frames(); ++frame) {
         const double time = frameDuration * double(frame);
         const auto speakers = perFrameClusters.row(frame);
-        for (auto turn = open.begin(); turn != open.end();) {
+        for (auto turn = openTurns.begin(); turn != openTurns.end();) {
             if (std::find(speakers.begin(), speakers.end(), turn->first) != speakers.end()) {
                 ++turn;
                 continue;
             }
-            segments.push_back(makeSegment(turn->first, turn->second, time, centroids));
-            turn = open.erase(turn);
+            turn->second.end = time;
+            segments.push_back(makeSegment(turn->first, turn->second, centroids));
+            turn = openTurns.erase(turn);
         }
         for (int speaker : speakers) {
             if (speaker < 0) continue;
-            Accumulator& turn = open.try_emplace(speaker, Accumulator{time}).first->second;
+            Accumulator& turn = openTurns.try_emplace(speaker, Accumulator{time}).first->second;
             turn.end = time + frameDuration;
             turn.scoreSum += grid.meanActivation(frame, speaker);
             ++turn.frameCount;
         }
     }
-    for (const auto& [speaker, turn] : open)
-        segments.push_back(makeSegment(speaker, turn, turn.end, centroids));
+    for (const auto& [speaker, turn] : openTurns) segments.push_back(makeSegment(speaker, turn, centroids));
     return segments;
 }
 
-/// Compares names as text if both times are equal: "S10" comes before "S2".
+/// Sorts by start, end and speaker. Names are compared as text, so "S10" comes before "S2".
 void sortByTime(std::vector<TimedSpeakerSegment>& segments) {
     std::stable_sort(segments.begin(), segments.end(), [](const auto& a, const auto& b) {
         return std::tie(a.startTimeSeconds, a.endTimeSeconds, a.speakerId) <
@@ -246,18 +251,21 @@ OfflineReconstruction::mergeSegments(std::vector<TimedSpeakerSegment> segments) 
         std::max(config_.postProcessing.minGapDurationSeconds, config_.segmentation.minDurationOff);
     sortByTime(segments);
     std::vector<TimedSpeakerSegment> merged;
+    const auto continues = [&](const TimedSpeakerSegment& turn, const TimedSpeakerSegment& next) {
+        return turn.speakerId == next.speakerId &&
+               double(next.startTimeSeconds) - double(turn.endTimeSeconds) <= gapThreshold;
+    };
     for (TimedSpeakerSegment& next : segments) {
-        if (merged.empty() || merged.back().speakerId != next.speakerId ||
-            !(double(next.startTimeSeconds) - double(merged.back().endTimeSeconds) <= gapThreshold)) {
+        if (merged.empty() || !continues(merged.back(), next)) {
             merged.push_back(std::move(next));
             continue;
         }
         TimedSpeakerSegment& current = merged.back();
-        const double first = current.durationSeconds(), second = next.durationSeconds();
+        const double duration = current.durationSeconds(), nextDuration = next.durationSeconds(),
+                     total = duration + nextDuration;
         const double quality =
-            first + second > 0
-                ? (first * current.qualityScore + second * next.qualityScore) / (first + second)
-                : (double(current.qualityScore) + next.qualityScore) / 2;
+            total > 0 ? (duration * current.qualityScore + nextDuration * next.qualityScore) / total
+                      : (double(current.qualityScore) + next.qualityScore) / 2;
         current = TimedSpeakerSegment(
             current.speakerId, std::move(current.embedding), current.startTimeSeconds,
             std::max(current.endTimeSeconds, next.endTimeSeconds), clampedQuality(quality));
@@ -283,9 +291,9 @@ OfflineReconstruction::excludeOverlaps(const std::vector<TimedSpeakerSegment>& s
                                 ? segment.startTimeSeconds
                                 : std::max(segment.startTimeSeconds, exclusive.back().endTimeSeconds);
         if (end <= start || end - start < config_.embedding.minSegmentDurationSeconds) continue;
-        const double kept = double(end - start) / segment.durationSeconds();
+        const double keptFraction = double(end - start) / segment.durationSeconds();
         exclusive.emplace_back(segment.speakerId, segment.embedding, start, end,
-                               clampedQuality(segment.qualityScore * kept));
+                               clampedQuality(segment.qualityScore * keptFraction));
     }
     return exclusive;
 }

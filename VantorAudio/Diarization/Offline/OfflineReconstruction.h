@@ -14,7 +14,7 @@ namespace vantor {
 
 struct SegmentationOutput;
 
-/// Combines the overlapping windows of a recording into turns of the speakers "S1", "S2", ...
+/// Combines the overlapping chunks of a recording into turns of the speakers "S1", "S2", ...
 class OfflineReconstruction {
 public:
     /// Returns the embedding of the audio between two times, or nothing if that fails.
@@ -23,8 +23,10 @@ public:
 
     explicit OfflineReconstruction(const OfflineDiarizerConfig& config) : config_(config) {}
 
-    /// Returns the turns, sorted by start, end and speaker. `hardClusters` has one row per window and one
-    /// column per local speaker. Its values are rows of `centroids`, or negative for no speaker.
+    /// Returns the turns, sorted by start, end and speaker. `hardClusters` tells who talks in each chunk: it
+    /// has one row per chunk, and one column for each speaker of the chunk. Its values are rows of
+    /// `centroids`, the speakers' mean embeddings, or negative for no speaker. If the configuration enables
+    /// ZeroVoteReembed, `spanEmbedder` serves to find out who speaks where nobody was recognised.
     std::vector<TimedSpeakerSegment> buildSegments(const SegmentationOutput& segmentation,
                                                    const platform::Matrix<int>& hardClusters,
                                                    const platform::Matrix<double>& centroids,
@@ -36,6 +38,7 @@ public:
 
 private:
     std::vector<TimedSpeakerSegment> mergeSegments(std::vector<TimedSpeakerSegment> segments) const;
+    /// Drops segments that are too short and, with `exclusiveSegments`, cuts overlaps.
     std::vector<TimedSpeakerSegment> sanitize(std::vector<TimedSpeakerSegment> segments) const;
     std::vector<TimedSpeakerSegment> excludeOverlaps(const std::vector<TimedSpeakerSegment>& segments) const;
 

@@ -46,22 +46,26 @@ public:
 
     /// Adds a frame. `winner` is its most likely class; class 0 stands for silence.
     void add(std::span<const float> logProbs, std::size_t winner) {
-        if (!nanCounter_.add(logProbs)) return;
+        const bool hasNumbers = nanCounter_.add(logProbs);
+        if (!hasNumbers) return;
         const float silence = logProbs.empty() ? 0 : std::exp(logProbs[0]);
         silenceSum_ += silence;
         if (winner < powerset.size()) ++classCounts_[winner];
-        if (std::clamp(1 - silence, 0.0f, 1.0f) >= speechThreshold_) ++speechFrames_;
+        if (std::clamp(1 - silence, 0.0f, 1.0f) >= speechThreshold_) ++framesAboveThreshold_;
         if (winner == 0) return;
+        // Classes beyond the table, which `readScores` has reported, count as its last one.
         const float certainty = std::exp(logProbs[std::min(winner, powerset.size() - 1)]);
-        ++speakerFrames_;
+        ++framesWithSpeaker_;
         certaintySum_ += certainty;
-        speakerSilenceSum_ += silence;
+        silenceSumInSpeech_ += silence;
         minCertainty_ = std::min(minCertainty_, certainty);
         maxCertainty_ = std::max(maxCertainty_, certainty);
-        for (std::size_t i = 0; i < thresholds.size(); ++i) certaintyCounts_[i] += certainty >= thresholds[i];
+        for (std::size_t i = 0; i < certaintyLevels.size(); ++i)
+            certaintyCounts_[i] += certainty >= certaintyLevels[i];
     }
 
-    void requireNumbers() const {
+    /// Throws if the model has returned nothing but NaN.
+    void throwIfAllNaN() const {
         nanCounter_.throwIfAllNaN("Segmentation model", "frames", logger(), [](const std::string& message) {
             return OfflineDiarizationError(Case::processingFailed, message);
         });
@@ -76,43 +80,45 @@ public:
                                        speech, total, double(speech) / double(total),
                                        silenceSum_ / double(total)));
         }
-        if (nanCounter_.count() > 0)
+        const std::int64_t allFrames = nanCounter_.count(); // each frame was checked
+        if (allFrames > 0)
             logger().debug(fmt::format(
                 "Segmentation mask speech frames = {} / {} (ratio={:.3f}, speechSeconds≈{:.1f}s)",
-                speechFrames_, nanCounter_.count(), double(speechFrames_) / double(nanCounter_.count()),
-                frameDuration * double(speechFrames_)));
-        if (speakerFrames_ == 0) return;
-        const auto count = double(speakerFrames_);
+                framesAboveThreshold_, allFrames, double(framesAboveThreshold_) / double(allFrames),
+                frameDuration * double(framesAboveThreshold_)));
+        if (framesWithSpeaker_ == 0) return;
+        const auto count = double(framesWithSpeaker_);
         logger().debug(fmt::format("Winning speaker probability stats: count={}, avg={:.3f}, min={:.3f}, "
                                    "max={:.3f}",
-                                   speakerFrames_, certaintySum_ / count, minCertainty_, maxCertainty_));
+                                   framesWithSpeaker_, certaintySum_ / count, minCertainty_, maxCertainty_));
         std::vector<std::string> entries;
-        for (std::size_t i = 0; i < thresholds.size(); ++i)
-            entries.push_back(fmt::format("≥{:.3f}:{}", thresholds[i], certaintyCounts_[i]));
+        for (std::size_t i = 0; i < certaintyLevels.size(); ++i)
+            entries.push_back(fmt::format("≥{:.3f}:{}", certaintyLevels[i], certaintyCounts_[i]));
         logger().debug(fmt::format("Winning probability distribution {}", fmt::join(entries, ", ")));
         logger().debug(
-            fmt::format("Empty-class probability on speech frames: avg={:.3f}", speakerSilenceSum_ / count));
+            fmt::format("Empty-class probability on speech frames: avg={:.3f}", silenceSumInSpeech_ / count));
     }
 
 private:
-    static constexpr std::array<float, 9> thresholds{0.5f,  0.7f,  0.8f,   0.9f,  0.95f,
-                                                     0.98f, 0.99f, 0.995f, 0.999f};
+    static constexpr std::array<float, 9> certaintyLevels{0.5f,  0.7f,  0.8f,   0.9f,  0.95f,
+                                                          0.98f, 0.99f, 0.995f, 0.999f};
     float speechThreshold_;
     NanCounter nanCounter_;
-    std::int64_t speechFrames_ = 0, speakerFrames_ = 0;
+    std::int64_t framesAboveThreshold_ = 0; ///< frames whose probability of speech reaches `speechThreshold_`
+    std::int64_t framesWithSpeaker_ = 0;    ///< frames in which silence isn't the most likely class
     std::array<std::int64_t, powerset.size()> classCounts_{};
-    std::array<std::int64_t, thresholds.size()> certaintyCounts_{};
-    double silenceSum_ = 0, certaintySum_ = 0, speakerSilenceSum_ = 0;
+    std::array<std::int64_t, certaintyLevels.size()> certaintyCounts_{};
+    double silenceSum_ = 0, silenceSumInSpeech_ = 0, certaintySum_ = 0; ///< sums of probabilities
     float minCertainty_ = 1, maxCertainty_ = 0;
 };
 
-/// The model's output for a batch: `windows` times `frames` rows of `classes` values.
+/// The model's output for a batch: `chunks` times `frames` rows of `classes` values.
 struct Scores {
-    std::size_t windows, frames, classes;
+    std::size_t chunks, frames, classes;
     std::vector<float> values;
 
-    std::span<const float> row(std::size_t window, std::size_t frame) const {
-        return std::span(values).subspan((window * frames + frame) * classes, classes);
+    std::span<const float> row(std::size_t chunk, std::size_t frame) const {
+        return std::span(values).subspan((chunk * frames + frame) * classes, classes);
     }
 };
 
@@ -128,11 +134,11 @@ MLMultiArray chooseOutput(const platform::MLFeatureProvider& output) {
                     fmt::join(names, ", ")));
 }
 
-Scores readScores(const platform::MLFeatureProvider& output, std::size_t submittedWindows) {
+Scores readScores(const platform::MLFeatureProvider& output, std::size_t submittedChunks) {
     const MLMultiArray array = chooseOutput(output);
     auto shape = array.shape();
     if (shape.size() == 2) shape.insert(shape.begin(), 1);
-    if (shape.size() != 3 || shape[1] == 0 || std::size_t(shape[0]) > submittedWindows)
+    if (shape.size() != 3 || shape[1] == 0 || std::size_t(shape[0]) > submittedChunks)
         throw OfflineDiarizationError(
             Case::processingFailed,
             fmt::format("Unexpected segmentation output shape [{}]", fmt::join(array.shape(), ", ")));
@@ -143,11 +149,13 @@ Scores readScores(const platform::MLFeatureProvider& output, std::size_t submitt
     return {std::size_t(shape[0]), std::size_t(shape[1]), std::size_t(shape[2]), array.toFloats()};
 }
 
-void decode(const Scores& scores, std::size_t window, SegmentationChunk& chunk, Diagnostics& diagnostics) {
+/// Reads the scores of one chunk of the batch.
+void decode(const Scores& scores, std::size_t indexInBatch, SegmentationChunk& chunk,
+            Diagnostics& diagnostics) {
     chunk.logProbs = Matrix<float>(scores.frames, scores.classes);
     chunk.speakerWeights = Matrix<float>(scores.frames, localSpeakers);
     for (std::size_t frame = 0; frame < scores.frames; ++frame) {
-        const auto row = scores.row(window, frame);
+        const auto row = scores.row(indexInBatch, frame);
         const auto logProbs = chunk.logProbs.row(frame);
         const float normalizer = VDSPOperations::logSumExp(row);
         for (std::size_t i = 0; i < row.size(); ++i) logProbs[i] = row[i] - normalizer;
@@ -159,7 +167,7 @@ void decode(const Scores& scores, std::size_t window, SegmentationChunk& chunk, 
     }
 }
 
-void logFirstWindow(const SegmentationChunk& chunk, float threshold) {
+void logFirstChunk(const SegmentationChunk& chunk, float threshold) {
     std::array<int, localSpeakers> frames{};
     for (std::size_t frame = 0; frame < chunk.speakerWeights.rows(); ++frame)
         for (std::size_t speaker = 0; speaker < localSpeakers; ++speaker)
@@ -184,14 +192,14 @@ void warmUp(const platform::MLModel& model, std::int64_t windowLength) {
 
 SegmentationOutput process(const AudioSampleSource& audioSource, const platform::MLModel& segmentationModel,
                            const OfflineDiarizerConfig& config, const ChunkHandler& chunkHandler,
-                           int firstWindow, bool keepsLogProbs) {
+                           int firstChunk, bool keepsLogProbs) {
     const std::int64_t total = audioSource.sampleCount();
     if (total <= 0) throw OfflineDiarizationError(Case::noSpeechDetected);
     const auto& settings = config.segmentation;
     const std::int64_t windowLength = config.samplesPerWindow(), step = config.samplesPerStep();
     logger().debug(fmt::format("Offline segmentation: chunkSize={}, stepSize={}, totalSamples={}",
                                windowLength, step, total));
-    if (settings.batchSize < 1)
+    if (settings.batchSize < 1) // no batch could hold a window
         throw OfflineDiarizationError(Case::processingFailed, "Segmentation produced no analysis windows");
     warmUp(segmentationModel, windowLength);
 
@@ -201,37 +209,37 @@ SegmentationOutput process(const AudioSampleSource& audioSource, const platform:
     std::optional<MLMultiArray> audio;
     double preparationSeconds = 0, predictionSeconds = 0;
     bool callsHandler = bool(chunkHandler);
-    const std::int64_t windows = (total - 1) / step + 1;
-    for (std::int64_t first = firstWindow; first < windows; first += settings.batchSize) {
+    const std::int64_t allChunks = (total - 1) / step + 1;
+    for (std::int64_t batchStart = firstChunk; batchStart < allChunks; batchStart += settings.batchSize) {
         platform::checkCancellation();
         const double start = steadySeconds();
-        const std::int64_t count = std::min<std::int64_t>(settings.batchSize, windows - first);
+        const std::int64_t count = std::min<std::int64_t>(settings.batchSize, allChunks - batchStart);
         if (!audio || audio->shape()[0] != count)
             audio = MLMultiArray({count, 1, windowLength}, platform::MLMultiArrayDataType::float32);
         for (std::int64_t i = 0; i < count; ++i) {
-            const std::span window(audio->data<float>() + i * windowLength, std::size_t(windowLength));
-            const std::int64_t offset = (first + i) * step;
-            audioSource.copySamples(window, offset);
-            // The last windows extend beyond the end of the recording.
+            const std::span samples(audio->data<float>() + i * windowLength, std::size_t(windowLength));
+            const std::int64_t offset = (batchStart + i) * step;
+            audioSource.copySamples(samples, offset);
+            // The last chunks extend beyond the end of the recording.
             const auto filled = std::min<std::int64_t>(windowLength, total - offset);
-            std::fill(window.begin() + filled, window.end(), 0.0f);
+            std::fill(samples.begin() + filled, samples.end(), 0.0f);
         }
-        const double prepared = steadySeconds();
-        preparationSeconds += prepared - start;
+        const double predictionStart = steadySeconds();
+        preparationSeconds += predictionStart - start;
 
         const auto output = predict(segmentationModel, *audio);
-        predictionSeconds += steadySeconds() - prepared;
+        predictionSeconds += steadySeconds() - predictionStart;
         const Scores scores = readScores(*output, std::size_t(count));
         result.numFrames = int(scores.frames);
         result.frameDuration = settings.windowDurationSeconds / double(scores.frames);
 
-        for (std::size_t window = 0; window < scores.windows; ++window) {
+        for (std::size_t i = 0; i < scores.chunks; ++i) {
             SegmentationChunk chunk;
-            chunk.chunkIndex = firstWindow + result.numChunks++;
-            chunk.chunkOffsetSeconds = double((first + std::int64_t(window)) * step) / settings.sampleRate;
+            chunk.chunkIndex = firstChunk + result.numChunks++;
+            chunk.chunkOffsetSeconds = double((batchStart + std::int64_t(i)) * step) / settings.sampleRate;
             chunk.frameDuration = result.frameDuration;
-            decode(scores, window, chunk, diagnostics);
-            if (chunk.chunkIndex == 0) logFirstWindow(chunk, settings.speechOnsetThreshold);
+            decode(scores, i, chunk, diagnostics);
+            if (chunk.chunkIndex == 0) logFirstChunk(chunk, settings.speechOnsetThreshold);
 
             result.chunkOffsets.push_back(chunk.chunkOffsetSeconds);
             if (keepsLogProbs) result.logProbs.push_back(chunk.logProbs);
@@ -242,9 +250,9 @@ SegmentationOutput process(const AudioSampleSource& audioSource, const platform:
         platform::checkCancellation();
     }
 
-    diagnostics.requireNumbers();
+    diagnostics.throwIfAllNaN();
     diagnostics.log(result.frameDuration);
-    const std::int64_t submitted = windows - firstWindow;
+    const std::int64_t submitted = allChunks - firstChunk;
     logProfile(logger(),
                fmt::format("Segmentation timings: windows={} prepareTotal={:.2f}ms (perWindow={:.4f}ms) "
                            "predictionTotal={:.2f}ms (perWindow={:.4f}ms)",

@@ -13,7 +13,7 @@ namespace vantor {
 class AudioSampleSource;
 struct OfflineDiarizerConfig;
 
-/// Whether the handler wants further windows. The segmentation itself continues in any case.
+/// Whether the handler wants further chunks. The segmentation itself continues in any case.
 enum class SegmentationChunkContinuation { proceed, stop };
 
 /// Slides a window over a recording and determines for each frame which of up to three speakers are talking.
@@ -21,13 +21,13 @@ namespace OfflineSegmentationProcessor {
 
 using ChunkHandler = std::function<SegmentationChunkContinuation(SegmentationChunk)>;
 
-/// Passes each window to `chunkHandler` as soon as it is decoded, in order, on the caller's thread. Skips the
-/// windows before `firstWindow`. Without `keepsLogProbs`, only the handler gets the log probabilities,
+/// Passes each chunk to `chunkHandler` as soon as it is decoded, in order, on the caller's thread. Skips the
+/// chunks before `firstChunk`. Without `keepsLogProbs`, only the handler gets the log probabilities,
 /// because they would take most of the result's memory. Throws OfflineDiarizationError,
 /// platform::CancellationError, and the errors of model and source.
 SegmentationOutput process(const AudioSampleSource& audioSource, const platform::MLModel& segmentationModel,
                            const OfflineDiarizerConfig& config, const ChunkHandler& chunkHandler = {},
-                           int firstWindow = 0, bool keepsLogProbs = true);
+                           int firstChunk = 0, bool keepsLogProbs = true);
 
 } // namespace OfflineSegmentationProcessor
 

@@ -16,7 +16,9 @@ OfflineEmbeddingExtractor::SampleRange OfflineEmbeddingExtractor::sampleRange(do
                                                                               double endSeconds,
                                                                               int sampleRate,
                                                                               std::int64_t sampleCount) {
-    const auto text = [](double seconds) { return platform::numbers::toText(seconds, true); };
+    const auto text = [](double seconds) {
+        return platform::numbers::toText(seconds, /*keepsPointZero=*/true);
+    };
     const std::string span = "span [" + text(startSeconds) + "s, " + text(endSeconds) + "s)";
     if (!std::isfinite(startSeconds) || !std::isfinite(endSeconds))
         throw OfflineDiarizationError(Case::invalidSpan, span + " is not finite");
@@ -51,8 +53,9 @@ std::vector<float> OfflineEmbeddingExtractor::embedSpan(const AudioSampleSource&
                                                         double startSeconds, double endSeconds) const {
     const auto [first, end] =
         sampleRange(startSeconds, endSeconds, config_.segmentation.sampleRate, audioSource.sampleCount());
-    const Piece piece{0, {first, std::min(first + config_.samplesPerWindow(), end)}};
-    return embedWindows(audioSource, {&piece, 1}, 1).front();
+    const std::int64_t windowEnd = first + config_.samplesPerWindow(); // the rest of a longer span isn't used
+    const Piece piece{.spanIndex = 0, .samples = {first, std::min(windowEnd, end)}};
+    return embedWindows(audioSource, {&piece, 1}, /*spanCount=*/1).front();
 }
 
 std::vector<std::vector<float>> OfflineEmbeddingExtractor::embedSpans(const AudioSampleSource& audioSource,
@@ -75,7 +78,7 @@ std::vector<std::vector<float>> OfflineEmbeddingExtractor::embedWindows(const Au
         throw OfflineDiarizationError(Case::invalidConfiguration,
                                       "segmentation.windowDurationSeconds must be positive to embed spans");
     const auto weights = prepareWeightsInput(std::vector<float>(std::size_t(weightFrameCount_), 1));
-    std::vector<std::vector<float>> sums(spanCount);
+    std::vector<std::vector<float>> embeddingOfSpan(spanCount); // sums until the end, then means
     std::vector<int> counts(spanCount, 0);
     for (std::size_t start = 0; start < pieces.size(); start += modelBatchLimit_) {
         platform::checkCancellation();
@@ -94,16 +97,16 @@ std::vector<std::vector<float>> OfflineEmbeddingExtractor::embedWindows(const Au
         for (auto& features : runFbankBatch(audioArrays)) inputs.push_back({features, weights});
         const auto embeddings = runEmbeddingBatch(inputs);
         for (std::size_t i = 0; i < group.size(); ++i) {
-            std::vector<float>& sum = sums[group[i].span];
+            std::vector<float>& sum = embeddingOfSpan[group[i].spanIndex];
             if (sum.empty()) sum.resize(embeddings[i].size(), 0);
             for (std::size_t k = 0; k < std::min(sum.size(), embeddings[i].size()); ++k)
                 sum[k] += embeddings[i][k];
-            ++counts[group[i].span];
+            ++counts[group[i].spanIndex];
         }
     }
     for (std::size_t i = 0; i < spanCount; ++i)
-        for (float& value : sums[i]) value /= float(std::max(counts[i], 1));
-    return sums;
+        for (float& value : embeddingOfSpan[i]) value /= float(std::max(counts[i], 1));
+    return embeddingOfSpan;
 }
 
 } // namespace vantor

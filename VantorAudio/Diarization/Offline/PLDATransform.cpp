@@ -50,7 +50,7 @@ PLDATransform::transform(std::span<const std::vector<float>> embeddings) const {
 
     std::vector<std::vector<double>> rows;
     if (embeddings.empty()) return rows;
-    warmUp(pldaRhoModel_);
+    warmUp(pldaRhoModel_); // only the first call needs this, but it costs little
     for (std::size_t start = 0; start < embeddings.size(); start += maxBatchSize) {
         platform::checkCancellation();
         appendBatch(embeddings.subspan(start, std::min(maxBatchSize, embeddings.size() - start)), rows);
@@ -68,7 +68,7 @@ void PLDATransform::appendBatch(std::span<const std::vector<float>> embeddings,
     for (std::size_t i = 0; i < embeddings.size(); ++i)
         std::copy(embeddings[i].begin(), embeddings[i].end(), input.data<float>() + i * embeddingDimension);
 
-    const auto rho = predict(pldaRhoModel_, input)->multiArray("rho");
+    const auto rho = predict(pldaRhoModel_, input)->multiArray("rho"); // the projected features
     if (!rho)
         throw OfflineDiarizationError(Case::processingFailed, "PldaRho model did not produce rho output");
     const std::vector<float> values = rho->toFloats();

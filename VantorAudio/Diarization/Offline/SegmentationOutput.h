@@ -6,8 +6,9 @@
 
 namespace vantor {
 
-/// One analysed window. Both matrices have one row per frame. A local speaker is known only by their number
-/// within the window: the same person may have another number in the next one.
+/// A chunk is the part of a recording that was in the sliding window at one step. Both matrices have one row
+/// per frame. A local speaker is known only by their number within the chunk: the same person may have
+/// another number in the next chunk.
 struct SegmentationChunk {
     int chunkIndex = 0;
     double chunkOffsetSeconds = 0;
@@ -16,14 +17,14 @@ struct SegmentationChunk {
     platform::Matrix<float> speakerWeights; ///< one column per local speaker: 1 while they talk, otherwise 0
 };
 
-/// All windows of a recording, in order.
+/// All chunks of a recording, in order.
 struct SegmentationOutput {
     std::vector<platform::Matrix<float>> logProbs;
     std::vector<platform::Matrix<float>> speakerWeights;
     int numChunks = 0;
-    int numFrames = 0;                ///< frames per window
-    int numSpeakers = 0;              ///< local speakers per window
-    std::vector<double> chunkOffsets; ///< start of each window in seconds
+    int numFrames = 0;                ///< frames per chunk
+    int numSpeakers = 0;              ///< local speakers per chunk
+    std::vector<double> chunkOffsets; ///< start of each chunk in seconds
     double frameDuration = 0;         ///< seconds
 };
 

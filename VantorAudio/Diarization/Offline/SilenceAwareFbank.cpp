@@ -25,7 +25,7 @@ void recenterOnSignal(const platform::MLMultiArray& features, const platform::ML
     const std::vector<bool> silent =
         silentFrames({audio.data<float>(), std::size_t(audio.count())}, int(frames));
     const auto voiced = std::count(silent.begin(), silent.end(), false);
-    if (voiced == 0 || voiced == frames) return;
+    if (voiced == 0 || voiced == frames) return; // no silence distorts the mean, or there is no sound
     for (std::int64_t bin = 0; bin < bins; ++bin) {
         float* const values = features.data<float>() + bin * binStride;
         float sum = 0;

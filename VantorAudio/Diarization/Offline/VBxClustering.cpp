@@ -40,8 +40,8 @@ void normalizeShares(std::span<double> values) {
         std::fill(values.begin(), values.end(), 1.0 / double(values.size()));
 }
 
-/// Turns logarithms into shares that add up to 1 (the softmax). Returns the logarithm of the sum before
-/// scaling, or the largest value if the sum isn't finite.
+/// Turns the logarithms of some numbers into each number's share in their sum (the softmax). Returns the
+/// logarithm of the sum or, if the sum isn't finite, the largest logarithm.
 double softmax(std::span<double> values) {
     const double largest = *std::max_element(values.begin(), values.end());
     for (double& value : values) value = std::exp(value - largest);
@@ -50,73 +50,75 @@ double softmax(std::span<double> values) {
     return total > 0 && std::isfinite(total) ? largest + std::log(total) : largest;
 }
 
-struct Refinement {
-    Matrix<double> gamma;
-    std::vector<double> pi;
-    std::vector<double> elbos;
-};
-
 /// Runs the refinement until the evidence lower bound changes by less than `epsilon`, at most `maxIterations`
-/// times. `phi` holds how much speakers differ in each feature, and `gamma` the initial labels: 1 for the
-/// embedding's speaker, otherwise 0.
-Refinement runVBx(const Matrix<double>& features, std::vector<double> phi, Matrix<double> gamma,
-                  int maxIterations, double epsilon, double Fa, double Fb) {
-    const std::size_t frames = features.rows(), dimension = features.columns(), speakers = gamma.columns();
-    for (std::size_t t = 0; t < frames; ++t) {
-        platform::scale(gamma.row(t), initSmoothing);
-        softmax(gamma.row(t));
+/// times. Fills only `gamma`, `pi` and `elbos` of the result.
+///
+/// Each speaker is modelled by a normal distribution of features. `phi` holds how much speakers differ in
+/// each feature, and `initialGamma` the initial labels: 1 for the embedding's speaker, otherwise 0. `Fa` is
+/// the weight of the embeddings' evidence, and `Fb` the strength of the regularisation. In the code, `t` is
+/// an embedding, `s` a speaker and `d` a dimension of the features.
+VBxOutput runVBx(const Matrix<double>& features, std::vector<double> phi, Matrix<double> initialGamma,
+                 int maxIterations, double epsilon, double Fa, double Fb) {
+    Matrix<double> shares = std::move(initialGamma);
+    const std::size_t count = features.rows(), dimension = features.columns(), speakers = shares.columns();
+    for (std::size_t t = 0; t < count; ++t) {
+        platform::scale(shares.row(t), initSmoothing);
+        softmax(shares.row(t));
     }
-    std::vector<double> pi(speakers, 1.0 / double(speakers)), elbos;
+    std::vector<double> overallShares(speakers, 1.0 / double(speakers)), elbos;
 
+    // How well a speaker explains an embedding is the sum of three terms: one for the embedding, one for the
+    // speaker, and the dot product of their vectors.
+    std::vector<double> embeddingTerms(count), speakerTerms(speakers);
     for (double& value : phi) value = value > 1e-12 ? value : 1e-12; // also replaces NaN
-    Matrix<double> rho = features;
-    std::vector<double> frameConstant(frames);
-    for (std::size_t t = 0; t < frames; ++t) {
-        constexpr double ln2Pi = 1.8378770664093453; // ln(2 pi)
+    Matrix<double> scaledFeatures = features;
+    for (std::size_t t = 0; t < count; ++t) {
+        constexpr double ln2Pi = 1.8378770664093453; // the logarithm of 2 * 3.14159...
         const auto row = features.row(t);
-        frameConstant[t] = -0.5 * (double(dimension) * ln2Pi + platform::dotProduct(row, row));
-        for (std::size_t d = 0; d < dimension; ++d) rho(t, d) *= std::sqrt(phi[d]);
+        embeddingTerms[t] = -0.5 * (double(dimension) * ln2Pi + platform::dotProduct(row, row));
+        for (std::size_t d = 0; d < dimension; ++d) scaledFeatures(t, d) *= std::sqrt(phi[d]);
     }
 
-    const double ratio = Fa / Fb;
-    std::vector<double> speakerConstant(speakers);
+    const double ratio = Fa / Fb; // how much an embedding weighs against the regularisation
     for (int iteration = 0; iteration < maxIterations; ++iteration) {
         platform::checkCancellation();
         std::vector<double> weight(speakers, 0);
-        for (std::size_t t = 0; t < frames; ++t) platform::addScaled(weight, 1, gamma.row(t));
+        for (std::size_t t = 0; t < count; ++t) platform::addScaled(weight, 1, shares.row(t));
 
-        // From the current shares, compute each speaker's mean (alpha) and variance (invL) in each dimension.
-        Matrix<double> alpha = platform::multiplyTransposedBy(gamma, rho);
+        // From the current shares, compute each speaker's mean and variance in each dimension.
+        Matrix<double> means = platform::multiplyTransposedBy(shares, scaledFeatures);
         double regularization = 0;
         for (std::size_t s = 0; s < speakers; ++s) {
-            double quadratic = 0;
+            double squares = 0;
             for (std::size_t d = 0; d < dimension; ++d) {
                 const double precision = ratio * weight[s] * phi[d] + 1;
-                const double invL = precision <= 1e-12 ? 1e12 : 1 / precision;
-                const double mean = alpha(s, d) = ratio * invL * alpha(s, d);
-                quadratic += (mean * mean + invL) * phi[d];
-                regularization += std::log(invL) - invL - mean * mean + 1;
+                const double variance = precision <= 1e-12 ? 1e12 : 1 / precision;
+                double& mean = means(s, d); // still a weighted sum
+                mean = ratio * variance * mean;
+                squares += (mean * mean + variance) * phi[d];
+                regularization += std::log(variance) - variance - mean * mean + 1;
             }
-            speakerConstant[s] = std::log(std::max(pi[s], 1e-8)) - Fa * 0.5 * quadratic;
+            speakerTerms[s] = std::log(std::max(overallShares[s], 1e-8)) - Fa * 0.5 * squares;
         }
 
         // From the speakers' means and variances, compute their shares in each embedding.
-        gamma = platform::multiplyByTransposed(rho, alpha);
+        shares = platform::multiplyByTransposed(scaledFeatures, means);
         double evidence = 0;
-        std::fill(pi.begin(), pi.end(), 0);
-        for (std::size_t t = 0; t < frames; ++t) {
-            const auto row = gamma.row(t);
+        std::fill(overallShares.begin(), overallShares.end(), 0);
+        for (std::size_t t = 0; t < count; ++t) {
+            const auto row = shares.row(t); // still products, then logarithms, and at last shares
             for (std::size_t s = 0; s < speakers; ++s)
-                row[s] = Fa * (row[s] + frameConstant[t]) + speakerConstant[s];
-            evidence += softmax(row);
-            platform::addScaled(pi, 1, row);
+                row[s] = Fa * (row[s] + embeddingTerms[t]) + speakerTerms[s];
+            const double embeddingEvidence = softmax(row);
+            evidence += embeddingEvidence;
+            platform::addScaled(overallShares, 1, row);
         }
-        normalizeShares(pi);
+        normalizeShares(overallShares);
 
         elbos.push_back(evidence + Fb * 0.5 * regularization);
         if (iteration > 0 && std::abs(elbos[iteration] - elbos[iteration - 1]) < epsilon) break;
     }
-    return {std::move(gamma), std::move(pi), std::move(elbos)};
+    return {.gamma = std::move(shares), .pi = std::move(overallShares), .elbos = std::move(elbos)};
 }
 
 } // namespace
@@ -131,7 +133,7 @@ int VBxOutput::assignedClusterCount() const {
     std::set<int> winners;
     if (gamma.columns() > 0)
         for (std::size_t t = 0; t < gamma.rows(); ++t) winners.insert(firstMaximum(gamma.row(t)));
-    return winners.empty() ? activeClusterCount() : int(winners.size());
+    return winners.empty() ? activeClusterCount() : int(winners.size()); // empty only without embeddings
 }
 
 VBxClustering::VBxClustering(const OfflineDiarizerConfig& config, std::vector<double> psi)
@@ -143,13 +145,13 @@ VBxClustering::VBxClustering(const OfflineDiarizerConfig& config, std::vector<do
 
 VBxOutput VBxClustering::refine(const Matrix<double>& rhoFeatures,
                                 std::span<const int> initialClusters) const {
-    const std::size_t frames = rhoFeatures.rows(), dimension = rhoFeatures.columns();
-    if (frames == 0) return {};
+    const std::size_t count = rhoFeatures.rows(), dimension = rhoFeatures.columns();
+    if (count == 0) return {};
     if (dimension == 0) {
         logger().error("VBx received empty feature vectors");
         return {};
     }
-    std::vector<double> phi = psi_;
+    std::vector<double> phi = psi_; // PLDA and VBx use different letters
     if (phi.size() != dimension) {
         logger().warning(fmt::format("PLDA psi dimension ({}) mismatches rho dimension ({}); falling back to "
                                      "identity",
@@ -162,22 +164,17 @@ VBxOutput VBxClustering::refine(const Matrix<double>& rhoFeatures,
     const int speakers = std::max(1, int(histogram.size()));
     logger().debug(fmt::format("VBx warm start clusters: {} histogram: {}", speakers, histogram));
 
-    Matrix<double> initialGamma(frames, speakers, initialClusters.empty() ? 1.0 / speakers : 0.0);
-    for (std::size_t t = 0; t < std::min(frames, initialClusters.size()); ++t)
+    Matrix<double> initialGamma(count, speakers, initialClusters.empty() ? 1.0 / speakers : 0.0);
+    for (std::size_t t = 0; t < std::min(count, initialClusters.size()); ++t)
         initialGamma(t, std::clamp(initialClusters[t], 0, speakers - 1)) = 1;
 
-    Refinement refined = runVBx(rhoFeatures, std::move(phi), std::move(initialGamma), maxIterations_,
-                                convergenceTolerance_, Fa_, Fb_);
-    const auto [minimum, maximum] = std::minmax_element(refined.pi.begin(), refined.pi.end());
+    VBxOutput output = runVBx(rhoFeatures, std::move(phi), std::move(initialGamma), maxIterations_,
+                              convergenceTolerance_, Fa_, Fb_);
+    const auto [minimum, maximum] = std::minmax_element(output.pi.begin(), output.pi.end());
     logger().debug(
         fmt::format("VBx mixture weights – min: {}, max: {}, count: {}", *minimum, *maximum, speakers));
 
-    VBxOutput output;
-    for (std::size_t t = 0; t < frames; ++t)
-        output.hardClusters.push_back(firstMaximum(refined.gamma.row(t)));
-    output.gamma = std::move(refined.gamma);
-    output.pi = std::move(refined.pi);
-    output.elbos = std::move(refined.elbos);
+    for (std::size_t t = 0; t < count; ++t) output.hardClusters.push_back(firstMaximum(output.gamma.row(t)));
     output.numClusters = speakers;
     return output;
 }
@@ -186,15 +183,18 @@ VBxOutput VBxClustering::applyConstraints(VBxOutput output, const Matrix<double>
                                           const std::optional<SpeakerCountConstraints>& constraints) {
     if (!constraints) return output;
     const int minimum = constraints->minSpeakers, maximum = constraints->maxSpeakers;
-    const int assigned = output.assignedClusterCount();
-    const int observed = assigned > maximum || assigned < minimum ? assigned : output.activeClusterCount();
+    const auto isAllowed = [&](int count) { return minimum <= count && count <= maximum; };
+    // An active speaker may have only small shares, and be the most likely speaker of no embedding. The
+    // number of speakers must be allowed both with and without such speakers.
+    const int assigned = output.assignedClusterCount(), active = output.activeClusterCount();
+    if (isAllowed(assigned) && isAllowed(active)) return output;
+    const int observed = isAllowed(assigned) ? active : assigned;
     const int target = std::clamp(observed, minimum, maximum);
-    if (target == observed) return output;
 
     logger().info(fmt::format("Speaker count {} outside bounds [{}, {}]; re-clustering to {}", observed,
                               minimum, maximum, target));
-    // The best of 10 runs with up to 100 iterations each.
-    auto forced = KMeansClustering::clusterWithCentroidsNInit(trainingEmbeddings, target, 100, 10, 0);
+    auto forced = KMeansClustering::clusterWithCentroidsNInit(
+        trainingEmbeddings, target, /*maxIterations=*/100, /*nInit=*/10, /*baseSeed=*/0);
     output.hardClusters = std::move(forced.clusters);
     output.centroids = std::move(forced.centroids);
     output.numClusters = target;

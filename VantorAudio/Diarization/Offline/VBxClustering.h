@@ -11,20 +11,20 @@
 namespace vantor {
 
 /// The result of VBxClustering for T embeddings and S speakers. Each speaker has a share in each embedding:
-/// the probability that the embedding is theirs.
+/// the probability that the embedding is theirs. Greek letters are those usual for this method.
 struct VBxOutput {
-    static constexpr double activeClusterEpsilon = 1e-7; ///< speakers with a smaller share don't count
+    static constexpr double activeClusterEpsilon = 1e-7; ///< speakers need a higher `pi` to count
 
     platform::Matrix<double> gamma;     ///< T x S: each speaker's share in each embedding; rows add up to 1
-    std::vector<double> pi;             ///< each speaker's share overall
+    std::vector<double> pi;             ///< each speaker's share in all embeddings together
     std::vector<int> hardClusters;      ///< one label per embedding
     platform::Matrix<double> centroids; ///< filled only if the speaker count had to be forced
-    int numClusters = 0;
+    int numClusters = 0;                ///< S or, if the speaker count was forced, the new count
     std::vector<double> elbos; ///< after each iteration, how well the result fits (the evidence lower bound)
     bool wasAdjusted = false;  ///< the speaker count was forced; `gamma` and `pi` are still the old ones
-    std::optional<int> originalClusterCount;
+    std::optional<int> originalClusterCount; ///< the speaker count before it was forced
 
-    /// Returns the number of speakers whose share exceeds `activeClusterEpsilon`.
+    /// Returns the number of speakers whose `pi` exceeds `activeClusterEpsilon`.
     int activeClusterCount() const;
     /// Returns the number of speakers that are the most likely one for at least one embedding.
     int assignedClusterCount() const;
@@ -37,16 +37,16 @@ class VBxClustering {
 public:
     VBxClustering(const OfflineDiarizerConfig& config, std::vector<double> psi);
 
-    /// Takes one row of features and one initial label per embedding.
+    /// Takes one row of PLDATransform's features and one initial label per embedding.
     VBxOutput refine(const platform::Matrix<double>& rhoFeatures, std::span<const int> initialClusters) const;
 
-    /// If the speaker count is out of bounds, clusters the training embeddings again, with the nearest
-    /// allowed count.
+    /// If the speaker count is out of bounds, clusters the embeddings again, with the nearest allowed count.
+    /// Despite their name, `trainingEmbeddings` are those from which the `rhoFeatures` were computed.
     static VBxOutput applyConstraints(VBxOutput output, const platform::Matrix<double>& trainingEmbeddings,
                                       const std::optional<SpeakerCountConstraints>& constraints);
 
 private:
-    double Fa_, Fb_;
+    double Fa_, Fb_; ///< weight of the embeddings' evidence, and strength of the regularisation
     int maxIterations_;
     double convergenceTolerance_;
     std::vector<double> psi_;

@@ -13,13 +13,14 @@ std::vector<FrameRange> detectRuns(std::span<const int> speakerCountPerFrame,
     std::vector<FrameRange> runs;
     if (!(frameDuration > 0)) return runs;
     const std::size_t frames = std::min(speakerCountPerFrame.size(), hasVotes.size());
-    const auto isZeroVote = [&](std::size_t frame) {
+    // If several people talk at once, an embedding would mix their voices.
+    const auto hasUnknownSpeaker = [&](std::size_t frame) {
         return speakerCountPerFrame[frame] == 1 && !hasVotes[frame];
     };
     for (std::size_t frame = 0; frame < frames; ++frame) {
-        if (!isZeroVote(frame)) continue;
+        if (!hasUnknownSpeaker(frame)) continue;
         const std::size_t begin = frame;
-        while (frame < frames && isZeroVote(frame)) ++frame;
+        while (frame < frames && hasUnknownSpeaker(frame)) ++frame;
         if (minDurationSeconds <= frameDuration * double(frame - begin)) runs.push_back({begin, frame});
     }
     return runs;

@@ -7,7 +7,9 @@
 #include <span>
 #include <vector>
 
-/// Finds a speaker for stretches in which someone speaks, but no known speaker was recognised.
+/// Finds out who speaks where the diarizer has heard someone, but recognised nobody. The chunks that overlap
+/// in a frame vote for the speakers whom they recognise in it. For a stretch with zero votes, the caller
+/// computes a separate embedding, and gets the speaker with the most similar voice.
 namespace vantor::ZeroVoteReembedder {
 
 struct FrameRange {
@@ -16,8 +18,8 @@ struct FrameRange {
     bool operator==(const FrameRange&) const = default;
 };
 
-/// Returns the stretches of at least `minDurationSeconds` in which one speaker talks, but nobody was
-/// recognised. `hasVotes` is true for each frame in which a known speaker was recognised.
+/// Returns the stretches of at least `minDurationSeconds` in which exactly one speaker talks, but nobody was
+/// recognised. `hasVotes` is true for each frame in which somebody was.
 std::vector<FrameRange> detectRuns(std::span<const int> speakerCountPerFrame,
                                    const std::vector<bool>& hasVotes, double frameDuration,
                                    double minDurationSeconds);

@@ -21,40 +21,42 @@ namespace {
 
 constexpr int modelSampleRate = 16000;
 constexpr double frameStep = 0.016875; ///< seconds from one frame to the next
-constexpr double windowFrames = 589;   ///< frames in the longest chunk
+constexpr int maxFrames = 589;         ///< frames in the longest chunk
 
-/// One speaker of one chunk.
+/// One speaker of one chunk. The functions below also take the chunk's `activity`: one row per frame and one
+/// column per slot, 1 while its speaker talks.
 struct LocalSpeaker {
-    std::int64_t slot;
-    std::string id; ///< unique across all chunks
+    std::int64_t slot; ///< the speaker's number within the chunk
+    std::string id;    ///< unique across all chunks
     const std::vector<float>& embedding;
-    float activity; ///< in frames
+    float activeFrames;
 };
 
 /// Appends the stretches of at least `minDuration` seconds in which the speaker talks without a pause.
-void addTurns(const LocalSpeaker& speaker, const Matrix<float>& segments, double start, float minDuration,
+void addTurns(const LocalSpeaker& speaker, const Matrix<float>& activity, double start, float minDuration,
               std::vector<TimedSpeakerSegment>& turns) {
     // The norm of an embedding shows how clearly the voice was heard. A norm of 10 or more counts fully.
     const float embeddingStrength =
         std::min(std::sqrt(platform::dotProduct(speaker.embedding, speaker.embedding)) / 10, 1.0f);
-    const auto speaks = [&](std::size_t frame) { return segments(frame, std::size_t(speaker.slot)) > 0; };
-    for (std::size_t frame = 0; frame < segments.rows(); ++frame) {
+    const auto speaks = [&](std::size_t frame) { return activity(frame, std::size_t(speaker.slot)) > 0; };
+    for (std::size_t frame = 0; frame < activity.rows(); ++frame) {
         if (!speaks(frame)) continue;
         const std::size_t first = frame;
-        while (frame < segments.rows() && speaks(frame)) ++frame;
+        while (frame < activity.rows() && speaks(frame)) ++frame;
         const double begin = start + double(first) * frameStep, end = start + double(frame) * frameStep;
+        // All of the speaker's frames in the chunk count for each turn, so the quality can exceed 1.
+        const float quality = speaker.activeFrames / float(frame - first) * embeddingStrength;
         if (float(end - begin) >= minDuration)
-            turns.emplace_back(speaker.id, speaker.embedding, float(begin), float(end),
-                               speaker.activity / float(frame - first) * embeddingStrength);
+            turns.emplace_back(speaker.id, speaker.embedding, float(begin), float(end), quality);
     }
 }
 
 /// Returns the speaker's embedding, with the time from their first to their last frame in the chunk.
-ChunkEmbedding chunkEmbedding(const LocalSpeaker& speaker, const Matrix<float>& segments, double start,
+ChunkEmbedding chunkEmbedding(const LocalSpeaker& speaker, const Matrix<float>& activity, double start,
                               std::int64_t chunk) {
-    std::size_t first = segments.rows(), end = 0;
-    for (std::size_t frame = 0; frame < segments.rows(); ++frame)
-        if (segments(frame, std::size_t(speaker.slot)) > 0) {
+    std::size_t first = activity.rows(), end = 0;
+    for (std::size_t frame = 0; frame < activity.rows(); ++frame)
+        if (activity(frame, std::size_t(speaker.slot)) > 0) {
             first = std::min(first, frame);
             end = frame + 1;
         }
@@ -84,12 +86,12 @@ std::size_t frameCount(const platform::MLModel& segmentationModel) {
 }
 
 /// Returns one row per speaker: the frames in which they talk alone.
-Matrix<float> cleanMasks(const Matrix<float>& segments) {
-    Matrix<float> masks(segments.columns(), segments.rows());
-    for (std::size_t frame = 0; frame < segments.rows(); ++frame)
-        if (platform::sum(segments.row(frame)) < 2)
+Matrix<float> soloMasks(const Matrix<float>& activity) {
+    Matrix<float> masks(activity.columns(), activity.rows());
+    for (std::size_t frame = 0; frame < activity.rows(); ++frame)
+        if (platform::sum(activity.row(frame)) < 2)
             for (std::size_t slot = 0; slot < masks.rows(); ++slot)
-                masks(slot, frame) = segments(frame, slot);
+                masks(slot, frame) = activity(frame, slot);
     return masks;
 }
 
@@ -103,15 +105,14 @@ struct DiarizerManager::Chunk {
 
 DiarizerManager::DiarizerManager(const DiarizerConfig& config)
     : config_(config),
-      // A voice closer than 1.2 times the threshold belongs to a speaker. Closer than 0.8 times, it also
-      // updates the speaker's embedding.
-      speakerManager_(config.clusteringThreshold * 1.2f, config.clusteringThreshold * 0.8f,
-                      config.minSpeechDuration, config.minEmbeddingUpdateDuration) {
+      speakerManager_(/*speakerThreshold=*/config.clusteringThreshold * 1.2f,
+                      /*embeddingThreshold=*/config.clusteringThreshold * 0.8f, config.minSpeechDuration,
+                      config.minEmbeddingUpdateDuration) {
     const float duration = std::round(config.chunkDuration), overlap = std::round(config.chunkOverlap);
     constexpr float maxDuration = float(EmbeddingExtractor::windowLength) / modelSampleRate;
     if (!(duration >= 1 && duration <= maxDuration))
         throw DiarizerError(Case::processingFailed, "chunkDuration must be between 1 and 10 seconds");
-    const double frames = std::min(std::floor(double(duration) / frameStep), windowFrames);
+    const double frames = std::min<double>(std::floor(double(duration) / frameStep), maxFrames);
     if (!(float(frames * frameStep) >= config.minSpeechDuration))
         throw DiarizerError(Case::processingFailed, "chunkDuration has no room for minSpeechDuration");
     if (!(overlap >= 0 && overlap < duration))
@@ -132,7 +133,8 @@ void DiarizerManager::cleanup() {
 }
 
 void DiarizerManager::initializeKnownSpeakers(const std::vector<Speaker>& speakers) {
-    speakerManager_.initializeKnownSpeakers(speakers, SpeakerInitializationMode::skip, true);
+    speakerManager_.initializeKnownSpeakers(speakers, SpeakerInitializationMode::skip,
+                                            /*preserveIfPermanent=*/true);
 }
 
 DiarizationResult
@@ -153,16 +155,16 @@ DiarizerManager::performCompleteDiarization(std::span<const float> samples, int 
                step = length - std::size_t(std::round(config_.chunkOverlap)) * modelSampleRate;
     DiarizationResult result;
     std::vector<ChunkEmbedding> embeddings;
-    double segmentation = 0, embedding = 0, assignment = 0;
+    double segmentationSeconds = 0, embeddingSeconds = 0, assignmentSeconds = 0;
     for (std::size_t start = 0, index = 0; start < samples.size(); start += step, ++index) {
         platform::checkCancellation();
         Chunk chunk = process(samples.subspan(start, std::min(length, samples.size() - start)),
                               std::int64_t(index), atTime + double(start) / modelSampleRate);
         std::move(chunk.turns.begin(), chunk.turns.end(), std::back_inserter(result.segments));
         std::move(chunk.embeddings.begin(), chunk.embeddings.end(), std::back_inserter(embeddings));
-        segmentation += chunk.segmentationSeconds;
-        embedding += chunk.embeddingSeconds;
-        assignment += chunk.assignmentSeconds;
+        segmentationSeconds += chunk.segmentationSeconds;
+        embeddingSeconds += chunk.embeddingSeconds;
+        assignmentSeconds += chunk.assignmentSeconds;
         report(double(std::min(start + step, samples.size())) / double(samples.size()));
     }
     report(1);
@@ -172,8 +174,9 @@ DiarizerManager::performCompleteDiarization(std::span<const float> samples, int 
         result.speakerDatabase.emplace();
         for (const auto& [id, speaker] : speakerManager_.getAllSpeakers())
             result.speakerDatabase->emplace(id, speaker.currentEmbedding);
-        result.timings =
-            PipelineTimings(models_->compilationDuration, 0, segmentation, embedding, assignment, 0);
+        result.timings = PipelineTimings(models_->compilationDuration, /*audioLoadingSeconds=*/0,
+                                         segmentationSeconds, embeddingSeconds, assignmentSeconds,
+                                         /*postProcessingSeconds=*/0);
     }
     return result;
 }
@@ -181,34 +184,34 @@ DiarizerManager::performCompleteDiarization(std::span<const float> samples, int 
 DiarizerManager::Chunk DiarizerManager::process(std::span<const float> samples, std::int64_t index,
                                                 double startSeconds) {
     Chunk chunk;
-    const double begin = steadySeconds();
+    const double segmentationStart = steadySeconds();
     // Pad the last chunk with silence. The embedding extractor would repeat shorter audio, which then
     // wouldn't match the frames.
     std::vector<float> whole(samples.begin(), samples.end());
     whole.resize(std::size_t(std::round(config_.chunkDuration)) * modelSampleRate);
-    const Matrix<float> segments = SegmentationProcessor::getSegments(whole, models_->segmentationModel,
+    const Matrix<float> activity = SegmentationProcessor::getSegments(whole, models_->segmentationModel,
                                                                       EmbeddingExtractor::windowLength)
                                        .segments;
-    const double segmented = steadySeconds();
+    const double embeddingStart = steadySeconds();
     const auto embeddings =
-        embeddingExtractor_->getEmbeddings(whole, cleanMasks(segments), config_.minActiveFramesCount);
-    const double embedded = steadySeconds();
+        embeddingExtractor_->getEmbeddings(whole, soloMasks(activity), config_.minActiveFramesCount);
+    const double assignmentStart = steadySeconds();
 
     std::vector<LocalSpeaker> speakers;
     for (std::size_t slot = 0; slot < embeddings.size(); ++slot) {
-        float activity = 0;
-        for (std::size_t frame = 0; frame < segments.rows(); ++frame) activity += segments(frame, slot);
-        if (std::string id = assignSpeaker(embeddings[slot], activity); !id.empty())
-            speakers.push_back({std::int64_t(slot), std::move(id), embeddings[slot], activity});
+        float activeFrames = 0;
+        for (std::size_t frame = 0; frame < activity.rows(); ++frame) activeFrames += activity(frame, slot);
+        if (std::string id = assignSpeaker(embeddings[slot], activeFrames); !id.empty())
+            speakers.push_back({std::int64_t(slot), std::move(id), embeddings[slot], activeFrames});
     }
-    chunk.segmentationSeconds = segmented - begin;
-    chunk.embeddingSeconds = embedded - segmented;
-    chunk.assignmentSeconds = steadySeconds() - embedded;
+    chunk.segmentationSeconds = embeddingStart - segmentationStart;
+    chunk.embeddingSeconds = assignmentStart - embeddingStart;
+    chunk.assignmentSeconds = steadySeconds() - assignmentStart;
 
     for (const LocalSpeaker& speaker : speakers) {
-        addTurns(speaker, segments, startSeconds, config_.minSpeechDuration, chunk.turns);
+        addTurns(speaker, activity, startSeconds, config_.minSpeechDuration, chunk.turns);
         if (config_.exposeChunkEmbeddings)
-            chunk.embeddings.push_back(chunkEmbedding(speaker, segments, startSeconds, index));
+            chunk.embeddings.push_back(chunkEmbedding(speaker, activity, startSeconds, index));
     }
     std::stable_sort(chunk.turns.begin(), chunk.turns.end(),
                      [](const auto& a, const auto& b) { return a.startTimeSeconds < b.startTimeSeconds; });
@@ -216,20 +219,21 @@ DiarizerManager::Chunk DiarizerManager::process(std::span<const float> samples, 
 }
 
 /// Returns the speaker's id across all chunks; empty if it can't be determined.
-std::string DiarizerManager::assignSpeaker(const std::vector<float>& embedding, float activity) {
-    if (!(activity > config_.minActiveFramesCount) || !validateEmbedding(embedding)) return "";
-    const auto speaker = speakerManager_.assignSpeaker(embedding, activity * float(frameStep));
+std::string DiarizerManager::assignSpeaker(const std::vector<float>& embedding, float activeFrames) {
+    if (!(activeFrames > config_.minActiveFramesCount) || !validateEmbedding(embedding)) return "";
+    const auto speaker = speakerManager_.assignSpeaker(embedding, activeFrames * float(frameStep));
     return speaker ? speaker->id() : "";
 }
 
 std::vector<float> DiarizerManager::extractSpeakerEmbedding(std::span<const float> samples) const {
     if (!models_) throw DiarizerError(Case::notInitialized);
     if (samples.empty()) throw DiarizerError(Case::invalidAudioData);
-    const Matrix<float> fullMask(1, frameCount(models_->segmentationModel), 1);
-    constexpr float minActivity = 10; // frames
+    const Matrix<float> fullMask(1, frameCount(models_->segmentationModel), 1); // listen to all frames
     const auto window =
         samples.first(std::min(samples.size(), std::size_t(EmbeddingExtractor::windowLength)));
-    return embeddingExtractor_->getEmbeddings(window, fullMask, minActivity).at(0);
+    // The configured minimum is for a speaker's part in a conversation. The mask always reaches the default.
+    const float minActiveFrames = DiarizerConfig().minActiveFramesCount;
+    return embeddingExtractor_->getEmbeddings(window, fullMask, minActiveFrames).at(0);
 }
 
 } // namespace vantor

@@ -22,14 +22,14 @@ namespace vantor {
 ///     for (const TimedSpeakerSegment& turn : diarizer.performCompleteDiarization(samples).segments) …
 ///
 /// Pass a live stream in blocks, one call per block. The blocks should last at least 3 s: speakers are hard
-/// to tell apart in shorter ones. A block shorter than a turn (`minSpeechDuration`) yields no speech at all.
-/// AudioStream can collect short blocks into longer ones.
+/// to tell apart in shorter ones. Below the minimum length of a turn, `minSpeechDuration`, a block yields no
+/// speech at all. AudioStream can collect short blocks into longer ones.
 ///
 /// Not thread-safe.
 class DiarizerManager {
 public:
-    /// Throws DiarizerError `processingFailed` if a chunk is too long for the models or too short for a turn,
-    /// or if the overlap isn't shorter than the chunk. Both durations are rounded to whole seconds.
+    /// Throws DiarizerError `processingFailed` if chunks are too long for the models or too short for a turn,
+    /// or if they aren't longer than their overlap. Chunk and overlap are rounded to whole seconds.
     explicit DiarizerManager(const DiarizerConfig& config = {});
 
     const DiarizerConfig& config() const { return config_; }
@@ -70,7 +70,7 @@ public:
 private:
     struct Chunk;
     Chunk process(std::span<const float> samples, std::int64_t index, double startSeconds);
-    std::string assignSpeaker(const std::vector<float>& embedding, float activity);
+    std::string assignSpeaker(const std::vector<float>& embedding, float activeFrames);
 
     const DiarizerConfig config_;
     AppLogger logger_{"Diarizer"};

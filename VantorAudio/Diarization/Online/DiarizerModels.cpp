@@ -24,7 +24,9 @@ const AppLogger& logger() {
 
 /// Returns the parent folder, the same one for "a/b", "a/b/" and "./a/b".
 Path parentFolder(const Path& directory) {
-    return (std::filesystem::absolute(directory) / "").lexically_normal().parent_path().parent_path();
+    const Path withSlash = (std::filesystem::absolute(directory) / "").lexically_normal();
+    const Path withoutSlash = withSlash.parent_path();
+    return withoutSlash.parent_path();
 }
 
 } // namespace
@@ -37,7 +39,8 @@ platform::MLModelConfiguration DiarizerModels::defaultConfiguration() {
     using enum platform::MLComputeUnits;
     platform::MLModelConfiguration configuration;
     configuration.allowLowPrecisionAccumulationOnGPU = true;
-    configuration.computeUnits = platform::environment::get("CI") ? cpuAndNeuralEngine : all;
+    const bool isAutomatedBuild = platform::environment::get("CI").has_value();
+    configuration.computeUnits = isAutomatedBuild ? cpuAndNeuralEngine : all;
     return configuration;
 }
 
@@ -47,11 +50,11 @@ DiarizerModels DiarizerModels::load(const std::optional<Path>& directory,
     namespace names = ModelNames::Diarizer;
     logger().info("Checking for diarizer models...");
     const double start = steadySeconds();
-    const auto models =
-        ModelHub::loadModels({.repo = Repo::diarizer,
-                              .directory = parentFolder(directory ? *directory : defaultModelsDirectory()),
-                              .progressHandler = progressHandler},
-                             {names::segmentationFile, names::embeddingFile}, configuration.computeUnits);
+    // ModelHub itself appends the folder's name, "speaker-diarization".
+    const Path modelsRoot = parentFolder(directory ? *directory : defaultModelsDirectory());
+    const auto models = ModelHub::loadModels(
+        {.repo = Repo::diarizer, .directory = modelsRoot, .progressHandler = progressHandler},
+        {names::segmentationFile, names::embeddingFile}, configuration.computeUnits);
     const auto segmentation = models.find(names::segmentationFile),
                embedding = models.find(names::embeddingFile);
     if (segmentation == models.end() || embedding == models.end())

@@ -12,15 +12,17 @@ namespace vantor {
 struct DiarizerModels {
     platform::MLModel segmentationModel;
     platform::MLModel embeddingModel;
-    double compilationDuration = 0; ///< download and loading time in seconds
+    double compilationDuration = 0; ///< despite its name: seconds for downloading and loading the models
 
-    /// Returns the folder in which the toolkit keeps these models.
+    /// Returns the folder in which VantorAudio keeps these models.
     static platform::Path defaultModelsDirectory();
-    /// Uses all processors, but not the GPU in automated builds.
+    /// Uses all processors, but not the GPU in automated builds, whose machines may lack one. The environment
+    /// variable CI tells that this is such a build.
     static platform::MLModelConfiguration defaultConfiguration();
 
-    /// Loads the models from the folder "speaker-diarization" and downloads what is missing. `directory` is
-    /// this folder or one next to it. Throws what ModelHub throws, and DiarizerError.
+    /// Loads the models and downloads what is missing. `directory` is the folder of the models. Only its
+    /// parent counts, because the folder is always called "speaker-diarization": for "models/mine", the
+    /// function uses "models/speaker-diarization". Throws what ModelHub throws, and DiarizerError.
     static DiarizerModels load(const std::optional<platform::Path>& directory = {},
                                const platform::MLModelConfiguration& configuration = defaultConfiguration(),
                                const ProgressHandler& progressHandler = {});

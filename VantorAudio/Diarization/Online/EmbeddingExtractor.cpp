@@ -14,9 +14,8 @@ using platform::MLMultiArray;
 
 namespace {
 
-/// Returns an input for the model with the values in its first row. The model takes three rows, but the other
-/// two aren't used.
-MLMultiArray arrayWithFirstRow(std::span<const float> values, std::int64_t length) {
+/// Returns an input for the model. The model takes three rows, but only the first one is used.
+MLMultiArray modelInput(std::span<const float> values, std::int64_t length) {
     const MLMultiArray array =
         ANEMemoryUtils::createAlignedArray({3, length}, platform::MLMultiArrayDataType::float32);
     ANEMemoryUtils::optimizedCopy(values, array);
@@ -45,20 +44,20 @@ std::vector<std::vector<float>> EmbeddingExtractor::getEmbeddings(std::span<cons
     const std::size_t frames = masks.columns();
     std::vector<float> sound = repeated(audio, audio.size(), std::size_t(windowLength));
     platform::replaceInvalidSamples(sound);
-    const MLMultiArray waveform = arrayWithFirstRow(sound, windowLength);
+    const MLMultiArray waveform = modelInput(sound, windowLength);
     // Short audio was repeated to fill the window, so its part of the mask has to be repeated, too. This is
     // the length of that part in frames, rounded to the nearest.
+    const std::size_t coveredSamples = std::min(audio.size(), std::size_t(windowLength));
     const std::size_t coveredFrames =
-        std::min(frames, (frames * std::min(audio.size(), std::size_t(windowLength)) + windowLength / 2) /
-                             std::size_t(windowLength));
+        (frames * coveredSamples + windowLength / 2) / std::size_t(windowLength);
 
     std::vector<std::size_t> speakers;
     std::vector<MLMultiArray> speakerMasks;
     for (std::size_t i = 0; i < masks.rows(); ++i) {
         if (frames == 0 || platform::sum(masks.row(i)) < minActivityThreshold) continue;
         speakers.push_back(i);
-        speakerMasks.push_back(
-            arrayWithFirstRow(repeated(masks.row(i), coveredFrames, frames), std::int64_t(frames)));
+        const std::vector<float> mask = repeated(masks.row(i), coveredFrames, frames);
+        speakerMasks.push_back(modelInput(mask, std::int64_t(frames)));
     }
     const std::vector<MLMultiArray> waveforms(speakers.size(), waveform);
     const auto outputs = model_.predictions(ZeroCopyFeatureProvider::batchProvider(waveforms, speakerMasks));

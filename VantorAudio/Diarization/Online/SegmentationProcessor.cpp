@@ -14,8 +14,8 @@
 namespace vantor::SegmentationProcessor {
 namespace {
 
-/// The model's output has one class for each combination of up to two speakers. Each row shows which of the
-/// three talk: none, one or two.
+/// The model's output has one class for each combination of speakers: nobody, one of the three, or two of
+/// them. Each row shows who talks in that class.
 constexpr std::array<std::array<float, localSpeakers>, 7> powerset{
     {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {1, 1, 0}, {1, 0, 1}, {0, 1, 1}}};
 
@@ -27,7 +27,8 @@ Result getSegments(std::span<const float> audioChunk, const platform::MLModel& s
     const auto audio = ANEMemoryUtils::createAlignedArray({1, 1, chunkSize}, // initially silent
                                                           platform::MLMultiArrayDataType::float32);
     ANEMemoryUtils::optimizedCopy(audioChunk, audio);
-    platform::replaceInvalidSamples({audio.data<float>(), std::size_t(audio.count())});
+    platform::replaceInvalidSamples(
+        {audio.data<float>(), std::size_t(audio.count())}); // replaces NaN and infinity
     Result result;
     result.featureProvider = segmentationModel.prediction(ZeroCopyFeatureProvider({{"audio", audio}}));
     const auto scores = result.featureProvider->multiArray("segments");
@@ -39,12 +40,13 @@ Result getSegments(std::span<const float> audioChunk, const platform::MLModel& s
                             fmt::format("Unexpected shape of segments from segmentation model: {}", shape));
 
     const std::vector<float> values = scores->toFloats();
-    result.segments = platform::Matrix<float>(std::size_t(shape[1]), localSpeakers);
-    for (std::size_t frame = 0; frame < result.segments.rows(); ++frame) {
+    platform::Matrix<float> activity(std::size_t(shape[1]), localSpeakers);
+    for (std::size_t frame = 0; frame < activity.rows(); ++frame) {
         const auto classes = std::span(values).subspan(frame * powerset.size(), powerset.size());
         const auto& speakers = powerset[platform::indexOfGreatest(classes)];
-        std::copy(speakers.begin(), speakers.end(), result.segments.row(frame).begin());
+        std::copy(speakers.begin(), speakers.end(), activity.row(frame).begin());
     }
+    result.segments = std::move(activity);
     return result;
 }
 

@@ -12,7 +12,8 @@ namespace vantor::SegmentationProcessor {
 constexpr std::size_t localSpeakers = 3;
 
 struct Result {
-    platform::Matrix<float> segments; ///< one row per frame, one column per speaker: 1 while they speak
+    /// The speakers' activity: one row per frame, and one column per speaker, 1 while they speak.
+    platform::Matrix<float> segments;
     platform::MLModel::Features featureProvider; ///< the model's complete output
 };
 

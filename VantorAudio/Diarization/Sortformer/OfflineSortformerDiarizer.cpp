@@ -67,10 +67,10 @@ OfflineSortformerModels OfflineSortformerModels::loadFromHuggingFace(
 std::vector<float> OfflineSortformerModels::runOffline(std::span<const float> melTimeMajor,
                                                        std::int64_t validMelFrames) const {
     const std::int64_t frames = std::min(validMelFrames, Config::windowMelFrames);
-    float* const rows = melArray_.data<float>();
-    const std::int64_t row = melArray_.strides()[1];
+    // The model takes all values of the first feature, then those of the second, and so on.
+    const std::int64_t rowStride = melArray_.strides()[1];
     for (std::int64_t feature = 0; feature < Config::melFeatures; ++feature) {
-        float* const values = rows + feature * row;
+        float* const values = melArray_.data<float>() + feature * rowStride;
         for (std::int64_t frame = 0; frame < frames; ++frame)
             values[frame] = melTimeMajor[std::size_t(frame * Config::melFeatures + feature)];
         std::fill(values + frames, values + Config::windowMelFrames, 0.0f);
@@ -119,27 +119,30 @@ OfflineSortformerDiarizer::processComplete(std::span<const float> samples,
                recording.next(samples, sourceSampleRate.value_or(MelChunkStream::sampleRate))) {
         platform::checkCancellation();
         std::vector<float> windowPredictions = models_->runOffline(window->features, window->length);
-        windowPredictions.resize(std::size_t(outputFrames(window->length) * slots));
+        const std::int64_t frames = outputFrames(window->length);
+        windowPredictions.resize(std::size_t(frames * slots));
 
-        const std::size_t start = std::size_t(windows++ * step * slots),
-                          shared = std::min(predictions.size() - start, windowPredictions.size());
-        predictions.resize(std::max(predictions.size(), start + windowPredictions.size()));
-        const auto slotOf =
-            SortformerSpeakerStitcher::alignment(std::span(predictions).subspan(start), windowPredictions,
-                                                 std::min(std::int64_t(shared) / slots, overlap), slots);
-        for (std::size_t i = 0; i < windowPredictions.size(); ++i) {
-            // Store each value in the slot that its speaker has in the recording. Frames that two windows
-            // share get the mean of both predictions.
-            float& value = predictions[start + i - i % slots + std::size_t(slotOf[i % slots])];
-            value = i < shared ? (value + windowPredictions[i]) / 2 : windowPredictions[i];
-        }
+        // The previous window has covered the first frames, too. They get the mean of both predictions.
+        const std::int64_t firstFrame = windows++ * step;
+        const std::int64_t sharedFrames = std::min(std::ssize(predictions) / slots - firstFrame, frames);
+        predictions.resize(std::max(predictions.size(), std::size_t((firstFrame + frames) * slots)));
+        const std::span recorded = std::span(predictions).subspan(std::size_t(firstFrame * slots));
+        const auto slotInRecording =
+            SortformerSpeakerStitcher::alignment(recorded, windowPredictions, sharedFrames, slots);
+        for (std::int64_t frame = 0; frame < frames; ++frame)
+            for (std::int64_t slot = 0; slot < slots; ++slot) {
+                const float prediction = windowPredictions[std::size_t(frame * slots + slot)];
+                float& value = recorded[std::size_t(frame * slots + slotInRecording[std::size_t(slot)])];
+                value = frame < sharedFrames ? (value + prediction) / 2 : prediction;
+            }
         if (window->length < Config::windowMelFrames) break;
         recording.advance();
     }
     logger().info(fmt::format("Offline diarization: {} window(s), {} frames", windows,
                               predictions.size() / std::size_t(slots)));
-    return std::make_shared<DiarizerTimeline>(timelineConfig_, std::move(predictions), std::vector<float>(),
-                                              true);
+    return std::make_shared<DiarizerTimeline>(timelineConfig_, std::move(predictions),
+                                              /*tentativePredictions=*/std::vector<float>(),
+                                              /*isComplete=*/true);
 }
 
 } // namespace vantor

@@ -19,8 +19,9 @@ struct OfflineSortformerConfig {
     ModelNames::Sortformer::ModelPrecision precision = ModelNames::Sortformer::ModelPrecision::fp16;
     std::int64_t overlapOutputFrames = 100; ///< frames that two windows share, to match their speakers
 
-    // These values are fixed by the model. Output frames take 80 ms, mel frames 10 ms. `melWindow` is the
-    // length of a mel frame in samples, `melStride` the distance from one to the next.
+    // These values are fixed by the model. A window is the audio that the model takes at once. There is an
+    // output frame every 80 ms and a mel frame every 10 ms. A mel frame covers `melWindow` samples, and the
+    // next one begins `melStride` samples later.
     static constexpr std::int64_t windowOutputFrames = 384, subsamplingFactor = 8, numSpeakers = 4,
                                   melFeatures = 128, sampleRate = 16000, melWindow = 400, melStride = 160;
     static constexpr float frameDurationSeconds = 0.08f;
@@ -36,8 +37,8 @@ public:
     static OfflineSortformerModels
     load(const platform::Path& modelPath,
          platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all);
-    /// Downloads the model if necessary. `cacheDirectory` is the folder of all models, by default the
-    /// toolkit's own. Throws what ModelHub throws.
+    /// Downloads the model if necessary. `cacheDirectory` is the folder of all models, by default
+    /// VantorAudio's own. Throws what ModelHub throws.
     static OfflineSortformerModels
     loadFromHuggingFace(const OfflineSortformerConfig& config,
                         const std::optional<platform::Path>& cacheDirectory = {},
@@ -46,9 +47,9 @@ public:
 
     const platform::MLModel& mainModel() const { return mainModel_; }
     double compilationDuration() const { return compilationDuration_; } ///< seconds
-    /// Returns one probability per speaker for each output frame; values for padding may follow. Mel frames
-    /// after the first window are ignored. Throws platform::MLModelError, and SortformerError if the model
-    /// returns too little.
+    /// Runs the network on the first half minute of a recording's mel frames, and ignores the rest. Returns
+    /// one probability per speaker for each output frame; values for padding may follow. Throws
+    /// platform::MLModelError, and SortformerError if the model returns too little.
     std::vector<float> runOffline(std::span<const float> melTimeMajor, std::int64_t validMelFrames) const;
 
 private:
@@ -85,7 +86,7 @@ public:
         initialize(OfflineSortformerModels::loadFromHuggingFace(config_, {}, computeUnits, progressHandler));
     }
 
-    /// Takes samples at 16 kHz unless another rate is given.
+    /// Processes a whole recording. Its sample rate is 16 kHz unless another one is given.
     std::shared_ptr<DiarizerTimeline> processComplete(std::span<const float> samples,
                                                       std::optional<double> sourceSampleRate = {});
     std::shared_ptr<DiarizerTimeline> processComplete(const platform::Path& audioFile);

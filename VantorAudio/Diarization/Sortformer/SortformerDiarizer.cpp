@@ -20,8 +20,7 @@ DiarizerTimelineConfig withSpeakers(DiarizerTimelineConfig config, std::int64_t 
     return config;
 }
 
-/// Returns the slot (the speaker's index in the model's output) with the most speech, or nothing if there is
-/// none.
+/// Returns the slot (speaker's index in the model's output) with the most speech, or nothing without speech.
 std::optional<std::int64_t> slotWithMostSpeech(const DiarizerTimelineUpdate& update) {
     std::map<std::int64_t, std::int64_t> frames;
     for (const auto* segments : {&update.finalizedSegments, &update.tentativeSegments})
@@ -45,7 +44,7 @@ MelChunkStream SortformerDiarizer::makeStream() const {
     return MelChunkStream({.core = config_.coreFrames(),
                            .leftContext = config_.chunkLeftContext * config_.subsamplingFactor,
                            .rightContext = config_.chunkRightContext * config_.subsamplingFactor,
-                           .lookAhead = config_.melWindow / 2});
+                           .samplesAfterMiddle = config_.melWindow / 2});
 }
 
 void SortformerDiarizer::initialize(const platform::Path& mainModelPath,
@@ -103,7 +102,7 @@ void SortformerDiarizer::beginStream() {
 void SortformerDiarizer::resetSession() {
     state_ = SortformerStreamingState(config_);
     beginStream();
-    timeline_->reset(false);
+    timeline_->reset(/*keepingSpeakers=*/false);
 }
 
 void SortformerDiarizer::reset() {
@@ -143,8 +142,8 @@ void SortformerDiarizer::step(const MelChunkStream::Chunk& chunk, SortformerStre
     predictions.tentative = std::move(result.tentative);
 }
 
-void SortformerDiarizer::runReadyChunks(bool isLast) {
-    while (const auto chunk = stream_.next(isLast)) {
+void SortformerDiarizer::runReadyChunks(bool hasEnded) {
+    while (const auto chunk = stream_.next(/*allowIncomplete=*/hasEnded)) {
         platform::checkCancellation();
         step(*chunk, state_, pendingPredictions_);
         stream_.advance();
@@ -153,22 +152,24 @@ void SortformerDiarizer::runReadyChunks(bool isLast) {
 
 std::optional<DiarizerTimelineUpdate> SortformerDiarizer::process() {
     std::lock_guard lock(mutex_);
-    runReadyChunks(false);
+    runReadyChunks(/*hasEnded=*/false);
     if (pendingPredictions_.confirmed.empty()) return std::nullopt;
-    auto [confirmed, tentative, speakers] = std::exchange(pendingPredictions_, {});
-    return timeline_->addPredictions(std::move(confirmed), std::move(tentative));
+    StreamingUpdateResult pending = std::exchange(pendingPredictions_, {});
+    return timeline_->addPredictions(std::move(pending.confirmed), std::move(pending.tentative));
 }
 
 std::optional<DiarizerTimelineUpdate> SortformerDiarizer::finalizeSession() {
     std::lock_guard lock(mutex_);
-    models();
+    models(); // throws if there are none
     if (finalized_) return std::nullopt;
     stream_.end();
-    runReadyChunks(true);
-    // No further chunk will correct the tentative frames, so they become final.
-    auto [predictions, rest, speakers] = std::exchange(pendingPredictions_, {});
-    if (predictions.empty()) rest = timeline_->tentativePredictions();
-    predictions.insert(predictions.end(), rest.begin(), rest.end());
+    runReadyChunks(/*hasEnded=*/true);
+    // No further chunk will correct the tentative frames, so they become final. If there are no new
+    // predictions, these are the tentative frames that the timeline already has.
+    StreamingUpdateResult pending = std::exchange(pendingPredictions_, {});
+    std::vector<float>& predictions = pending.confirmed;
+    if (predictions.empty()) pending.tentative = timeline_->tentativePredictions();
+    predictions.insert(predictions.end(), pending.tentative.begin(), pending.tentative.end());
     std::optional<DiarizerTimelineUpdate> update;
     if (!predictions.empty()) update = timeline_->addPredictions(std::move(predictions), {});
     timeline_->finalize();
@@ -186,7 +187,8 @@ std::shared_ptr<DiarizerTimeline> SortformerDiarizer::processComplete(std::span<
                                                                       std::optional<double> sourceSampleRate,
                                                                       const CompleteOptions& options) {
     std::lock_guard lock(mutex_);
-    models();
+    models(); // throws if there are none
+    // By default, keep speakers who were just enrolled, but not those of an earlier recording.
     const bool keepsSpeakers = options.keepingEnrolledSpeakers.value_or(!hasAudio_);
     if (!keepsSpeakers) state_ = SortformerStreamingState(config_);
     beginStream();
@@ -231,7 +233,7 @@ std::shared_ptr<DiarizerSpeaker> SortformerDiarizer::enrollSpeaker(std::span<con
     };
     if (samples.empty()) return fail(" because no speech detected");
     std::lock_guard lock(mutex_);
-    models();
+    models(); // throws if there are none
     if (timeline_->hasSegments())
         logger_.warning("Trying to enroll a speaker while timeline has segments; timeline will be reset");
 
@@ -256,8 +258,8 @@ std::shared_ptr<DiarizerSpeaker> SortformerDiarizer::enrollSpeaker(std::span<con
             .addPredictions(std::move(predictions.confirmed), std::move(predictions.tentative)));
     if (!slot) return fail(" because no speech detected");
     const auto speakers = timeline_->speakers();
-    const auto known = speakers.find(*slot);
-    if (const auto oldName = known == speakers.end() ? std::nullopt : known->second->name()) {
+    const auto oldSpeaker = speakers.find(*slot);
+    if (const auto oldName = oldSpeaker == speakers.end() ? std::nullopt : oldSpeaker->second->name()) {
         if (!overwritingAssignedSpeakerName)
             return fail(fmt::format(": diarizer matched existing speaker '{}' at index {} and "
                                     "overwritingAssignedSpeakerName=false",
@@ -266,10 +268,10 @@ std::shared_ptr<DiarizerSpeaker> SortformerDiarizer::enrollSpeaker(std::span<con
                                     speakerLabel, *oldName, *slot));
     }
 
-    state_ = std::move(state); // ties the voice to its slot in the session that follows
+    state_ = std::move(state); // the network now remembers the voice, and will give it the same slot again
     const double seconds = double(clip.sampleCount()) / MelChunkStream::sampleRate;
     beginStream();
-    timeline_->reset(true);
+    timeline_->reset(/*keepingSpeakers=*/true);
     logger_.info(fmt::format("Enrolled {} with {} samples ({:.1f}s), spkcache={}, fifo={}", speakerLabel,
                              clip.sampleCount(), seconds, state_.spkcacheLength, state_.fifoLength));
     return timeline_->upsertSpeaker(name, *slot);

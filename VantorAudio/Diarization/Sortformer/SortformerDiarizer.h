@@ -29,8 +29,8 @@ public:
             ModelNames::Sortformer::defaultConfiguration(ModelNames::Sortformer::defaultVariant),
         const DiarizerTimelineConfig& timelineConfig = DiarizerTimelineConfig::sortformerDefault());
 
-    /// Replaces the model and starts over. Logs an error if the model was built for other lengths than the
-    /// configured ones.
+    /// Replaces the model and starts over. If the model was built for other chunk or memory lengths than the
+    /// configured ones, uses it nevertheless, but logs an error.
     void initialize(SortformerModels models);
     void initialize(const platform::Path& mainModelPath,
                     std::optional<platform::MLComputeUnits> computeUnits = {});
@@ -62,20 +62,22 @@ public:
     void cleanup() override;
 
 private:
-    // All of these are called with `mutex_` held.
-    const SortformerModels& models() const;
+    // The caller of these functions has locked `mutex_`.
+    const SortformerModels& models() const; ///< throws SortformerError `notInitialized` if there are none
     MelChunkStream makeStream() const;
     void beginStream();
     void resetSession();
     /// Runs the network on a chunk and adds its results to `predictions`.
     void step(const MelChunkStream::Chunk& chunk, SortformerStreamingState& state,
               StreamingUpdateResult& predictions) const;
-    void runReadyChunks(bool isLast);
+    /// Runs the network on the chunks of the stream that are complete, including their right context. If the
+    /// stream `hasEnded`, also processes the last ones, which lack some or all of it.
+    void runReadyChunks(bool hasEnded);
 
     const SortformerConfig config_;
     const SortformerStateUpdater updater_;
     const std::shared_ptr<DiarizerTimeline> timeline_;
-    mutable std::recursive_mutex mutex_; ///< locked before the timeline's
+    mutable std::recursive_mutex mutex_; ///< always locked before the timeline's mutex
     std::optional<SortformerModels> models_;
     SortformerStreamingState state_;
     MelChunkStream stream_;

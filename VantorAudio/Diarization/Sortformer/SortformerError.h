@@ -12,11 +12,11 @@ public:
         modelLoadFailed,
         preprocessorFailed,
         inferenceFailed, ///< the model lacks an output
-        invalidState,    ///< the model returned too little
+        invalidState,    ///< despite its name: an output of the model is too short
         configurationError,
-        insufficientChunkLength,
-        insufficientPredsLength,
-        notInitialized, ///< there is no model
+        insufficientChunkLength, ///< SortformerStateUpdater got too few embeddings
+        insufficientPredsLength, ///< SortformerStateUpdater got too few predictions
+        notInitialized,          ///< there is no model
         invalidAudioData,
     };
     explicit SortformerError(Case why, const std::string& message = {})

@@ -53,6 +53,7 @@ SortformerModels::SortformerModels(const SortformerConfig& config, platform::MLM
       spkcacheArray_(
           ANEMemoryUtils::createAlignedArray({1, config.spkcacheLen, config.preEncoderDims}, float32)),
       spkcacheLengthArray_(ANEMemoryUtils::createAlignedArray({1}, int32)) {
+    // The error message begins with "Failed to load Sortformer model: ".
     for (const char* name : {"chunk", "fifo", "spkcache"})
         if (!mainModel_.modelDescription().inputDescriptionsByName.contains(name))
             throw SortformerError(Case::modelLoadFailed, fmt::format("it takes no \"{}\"", name));
@@ -105,8 +106,9 @@ MLComputeUnits SortformerModels::recommendedComputeUnits(const SortformerConfig&
 }
 
 platform::MLModelConfiguration SortformerModels::defaultConfiguration() {
+    const bool isAutomatedBuild = platform::environment::get("CI").has_value();
     return MLModelConfigurationUtils::defaultConfiguration(
-        platform::environment::get("CI") ? MLComputeUnits::cpuAndNeuralEngine : MLComputeUnits::all);
+        isAutomatedBuild ? MLComputeUnits::cpuAndNeuralEngine : MLComputeUnits::all);
 }
 
 std::optional<SortformerModels::EmbeddedConfig> SortformerModels::embeddedConfig() const {
@@ -118,8 +120,9 @@ std::optional<SortformerModels::EmbeddedConfig> SortformerModels::embeddedConfig
                                      {"fifo_len", &config.fifoLen},
                                      {"spkcache_len", &config.spkcacheLen}}) {
         const auto text = metadata.find(key);
-        const auto number =
-            text == metadata.end() ? std::nullopt : platform::numbers::parseInteger(text->second, true);
+        const auto number = text == metadata.end()
+                                ? std::nullopt
+                                : platform::numbers::parseInteger(text->second, /*allowPlus=*/true);
         if (!number) return std::nullopt;
         *value = *number;
     }
@@ -129,9 +132,9 @@ std::optional<SortformerModels::EmbeddedConfig> SortformerModels::embeddedConfig
 SortformerModels::MainModelOutput SortformerModels::runMainModel(std::span<const float> chunk,
                                                                  std::int64_t chunkLength,
                                                                  const SpeakerMemory& memory) const {
-    ANEMemoryUtils::optimizedCopy(chunk, chunkArray_, 0, true);
-    ANEMemoryUtils::optimizedCopy(memory.fifo, fifoArray_, 0, true);
-    ANEMemoryUtils::optimizedCopy(memory.spkcache, spkcacheArray_, 0, true);
+    ANEMemoryUtils::optimizedCopy(chunk, chunkArray_, /*offset=*/0, /*pad=*/true);
+    ANEMemoryUtils::optimizedCopy(memory.fifo, fifoArray_, /*offset=*/0, /*pad=*/true);
+    ANEMemoryUtils::optimizedCopy(memory.spkcache, spkcacheArray_, /*offset=*/0, /*pad=*/true);
     *chunkLengthArray_.data<std::int32_t>() = std::int32_t(chunkLength);
     *fifoLengthArray_.data<std::int32_t>() = std::int32_t(memory.fifoLength);
     *spkcacheLengthArray_.data<std::int32_t>() = std::int32_t(memory.spkcacheLength);

@@ -24,14 +24,17 @@ public:
     static SortformerModels load(const SortformerConfig& config, const platform::Path& mainModelPath,
                                  std::optional<platform::MLComputeUnits> computeUnits = {});
     /// Downloads the configured variant of the model if necessary. `cacheDirectory` is the folder of all
-    /// models, by default the toolkit's own. Also throws what ModelHub throws.
+    /// models, by default VantorAudio's own. Also throws what ModelHub throws.
     static SortformerModels loadFromHuggingFace(const SortformerConfig& config,
                                                 const std::optional<platform::Path>& cacheDirectory = {},
                                                 std::optional<platform::MLComputeUnits> computeUnits = {},
                                                 const ProgressHandler& progressHandler = {});
 
-    /// Returns all units, or only the CPU for a large fp16 model on a computer with less than 8 GB of memory.
+    /// Returns the units that the functions above use by default: all, or only the CPU for a large fp16 model
+    /// on a computer with less than 8 GB of memory.
     static platform::MLComputeUnits recommendedComputeUnits(const SortformerConfig& config);
+    /// Uses all processors, but not the GPU in automated builds, whose machines may lack one. The environment
+    /// variable CI tells that this is such a build.
     static platform::MLModelConfiguration defaultConfiguration();
 
     /// The lengths that the model was built for, in encoder frames.

@@ -6,9 +6,11 @@
 
 namespace vantor::SortformerSpeakerStitcher {
 
-/// Finds the speakers of a window among those of the recording so far. Returns, for each slot of the window,
-/// the slot of the same speaker in the recording. For this, compares the probabilities in the `frames` that
-/// both have in common. They are stored frame by frame. If there are none, the slots stay the same.
+/// Matches the speakers of a window with those of the recording so far. The network processes a recording in
+/// overlapping windows, and may give a speaker another slot (column of its output) in each. Returns, for each
+/// slot of the window, the same speaker's slot in the recording. `global` holds the recording's probabilities
+/// from the window's start on, frame by frame. Compares the first `frames` frames of both lists; if this is
+/// 0, slots stay the same.
 std::vector<std::int64_t> alignment(std::span<const float> global, std::span<const float> window,
                                     std::int64_t frames, std::int64_t numSpeakers);
 

@@ -16,31 +16,30 @@ StreamingUpdateResult SortformerStateUpdater::streamingUpdate(SortformerStreamin
                                                               std::span<const float> preds,
                                                               std::int64_t leftContext,
                                                               std::int64_t rightContext) const {
-    // `preds` covers the cache, the queue and the chunk. The chunk consists of left context, core and right
-    // context.
+    // `preds` covers cache, queue and chunk. The chunk consists of left context, core and right context.
     const std::int64_t speakers = settings_.numSpeakers, dims = settings_.preEncoderDims,
                        frames = std::ssize(chunk) / dims, core = frames - leftContext - rightContext,
-                       before = state.spkcacheLength + state.fifoLength;
+                       memoryFrames = state.spkcacheLength + state.fifoLength;
     const auto requirePredictions = [&](const char* subject, std::int64_t frameCount) {
         if (const std::int64_t needed = frameCount * speakers; std::ssize(preds) < needed)
             throw SortformerError(Case::insufficientPredsLength,
                                   fmt::format("Not enough predictions for {} in streaming update: {} > {}",
                                               subject, needed, preds.size()));
     };
-    if (state.fifoLength > 0) requirePredictions("FIFO", before);
+    if (state.fifoLength > 0) requirePredictions("FIFO", memoryFrames);
     if (core < 0)
         throw SortformerError(Case::insufficientChunkLength,
                               fmt::format("Not enough chunk embeddings for streaming update: {} > {}",
                                           (leftContext + rightContext) * dims, chunk.size()));
-    requirePredictions("chunk", before + leftContext + core);
-    requirePredictions("tentative predictions", before + frames);
+    requirePredictions("chunk", memoryFrames + leftContext + core);
+    requirePredictions("tentative predictions", memoryFrames + frames);
 
-    const auto own = preds.subspan(std::size_t((before + leftContext) * speakers));
-    const auto confirmed = own.first(std::size_t(core * speakers)),
-               tentative = own.subspan(confirmed.size(), std::size_t(rightContext * speakers));
-    const SpeakerFrames spilled = state.enqueue(settings_, {chunk, preds, leftContext, core});
-    updateSilenceProfile(state, spilled);
-    state.store(settings_, spilled, preds, state.meanSilenceEmbedding);
+    const auto newPreds = preds.subspan(std::size_t((memoryFrames + leftContext) * speakers));
+    const auto confirmed = newPreds.first(std::size_t(core * speakers)),
+               tentative = newPreds.subspan(confirmed.size(), std::size_t(rightContext * speakers));
+    const SpeakerFrames dequeued = state.advanceQueue(settings_, {chunk, preds, leftContext, core});
+    updateSilenceProfile(state, dequeued);
+    state.addToCache(settings_, dequeued, preds, state.meanSilenceEmbedding);
     return {{confirmed.begin(), confirmed.end()}, {tentative.begin(), tentative.end()}, speakers};
 }
 

@@ -14,8 +14,9 @@ struct SortformerStreamingState : SpeakerMemory {
     explicit SortformerStreamingState(const SortformerConfig& config)
         : meanSilenceEmbedding(std::size_t(config.preEncoderDims)) {}
 
-    std::vector<float> meanSilenceEmbedding; ///< mean of all frames without speech that have left the queue
-    std::int64_t silenceFrameCount = 0;      ///< number of frames in this mean
+    /// The mean of all frames without speech that have left the memory's queue.
+    std::vector<float> meanSilenceEmbedding;
+    std::int64_t silenceFrameCount = 0; ///< number of frames in this mean
 };
 
 /// Who speaks in a chunk: one probability per speaker, frame by frame.
@@ -35,8 +36,9 @@ public:
         : settings_(SpeakerMemorySettings::of(config)), silenceThreshold_(config.silenceThreshold) {}
 
     /// Updates the memory and returns the probabilities for the chunk. `chunk` holds the embeddings of all
-    /// its frames. `preds` holds the probabilities for cache, queue and chunk, one after the other. If there
-    /// are too few values, throws SortformerError and changes nothing.
+    /// its frames, which begin and end with `leftContext` and `rightContext` frames of context. `preds` holds
+    /// the probabilities for cache, queue and chunk, one after the other. If there are too few values, throws
+    /// SortformerError and changes nothing.
     StreamingUpdateResult streamingUpdate(SortformerStreamingState& state, std::span<const float> chunk,
                                           std::span<const float> preds, std::int64_t leftContext,
                                           std::int64_t rightContext) const;

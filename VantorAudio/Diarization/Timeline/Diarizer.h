@@ -24,8 +24,8 @@ class Diarizer {
 public:
     virtual ~Diarizer() = default;
 
-    virtual bool isAvailable() const = 0; ///< whether there is a model
-    virtual std::int64_t numFramesProcessed() const = 0;
+    virtual bool isAvailable() const = 0;                ///< whether there is a model
+    virtual std::int64_t numFramesProcessed() const = 0; ///< output frames whose results are final
     virtual std::optional<std::int64_t> targetSampleRate() const = 0; ///< the model's sample rate
     virtual std::optional<double> modelFrameHz() const = 0;           ///< output frames per second
     virtual std::optional<std::int64_t> numSpeakers() const = 0;      ///< how many speakers it can tell apart
@@ -47,10 +47,9 @@ public:
     using ProgressCallback =
         std::function<void(std::int64_t samples, std::int64_t total, std::int64_t chunks)>;
     struct CompleteOptions {
-        /// By default, speakers are kept if no speech was found since they were enrolled. Some diarizers drop
-        /// them if any other audio was added.
+        /// Whether enrolled speakers stay. By default, they stay for the first recording after enrolment.
         std::optional<bool> keepingEnrolledSpeakers = {};
-        bool finalizeOnCompletion = true;
+        bool finalizeOnCompletion = true; ///< ends the stream after the recording
         ProgressCallback progressCallback = {};
     };
     /// Starts over and processes a whole recording. Returns the diarizer's timeline.

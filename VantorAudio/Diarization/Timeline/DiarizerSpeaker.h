@@ -16,18 +16,19 @@ namespace vantor {
 /// Padding can make it start before the recording.
 class DiarizerSegment {
 public:
-    /// Rounds the times to whole frames. Throws std::invalid_argument if that is impossible.
+    /// Creates a segment from times in seconds, rounded to whole frames. Throws std::invalid_argument for a
+    /// time that has no frame, such as infinity.
     static DiarizerSegment ofTimes(std::int64_t speakerIndex, float startTime, float endTime,
                                    bool isFinalized, float frameDurationSeconds, float activity = 0);
     DiarizerSegment(std::int64_t speakerIndex, std::int64_t startFrame, std::int64_t endFrame,
                     bool isFinalized, float frameDurationSeconds, float activity = 0);
 
     std::string id;            ///< a new UUID for each segment
-    std::int64_t speakerIndex; ///< the speaker's slot in the model's output
+    std::int64_t speakerIndex; ///< the speaker's slot: their column in the model's output
     std::int64_t startFrame;
     std::int64_t endFrame;
-    bool isFinalized; ///< false if the next chunk could still change it when it was found
-    float activity;   ///< mean activity over the frames of speech
+    bool isFinalized; ///< whether the segment was final when it was found; isn't updated later
+    float activity;   ///< mean probability of speech or, with DiarizerActivityType::logits, mean logit
 
     float frameDurationSeconds() const { return frameDurationSeconds_; }
     std::int64_t length() const { return endFrame - startFrame; }
@@ -40,12 +41,12 @@ public:
     bool overlaps(const DiarizerSegment& other) const {
         return endFrame >= other.startFrame && other.endFrame >= startFrame;
     }
-    /// Extends this segment to cover both. Its activity becomes their mean, weighted by length.
+    /// Extends this segment to cover the other one. Its activity becomes their mean, weighted by length.
     void absorb(const DiarizerSegment& other);
     void extendEnd(std::int64_t frame) { endFrame = std::max(endFrame, frame); }
     void extendStart(std::int64_t frame) { startFrame = std::min(startFrame, frame); }
 
-    /// Compares only start, end and slot.
+    /// Compares only `startFrame`, `endFrame` and `speakerIndex`, in this order.
     bool operator==(const DiarizerSegment& other) const { return (*this <=> other) == 0; }
     std::strong_ordering operator<=>(const DiarizerSegment& other) const;
 
@@ -69,6 +70,7 @@ public:
 
     const std::string& id() const { return id_; }
     std::optional<std::string> name() const { return get(&Snapshot::name); }
+    /// Returns the speaker's slot, which is their column in the model's output.
     std::int64_t index() const { return get(&Snapshot::index); }
     std::string description() const; ///< the name, or a default such as "Speaker 2"
     Segments finalizedSegments() const { return get(&Snapshot::finalizedSegments); }
@@ -89,14 +91,15 @@ public:
     std::int64_t numTentativeSpeechFrames() const { return speech(tentative).frames; }
 
     void rename(std::optional<std::string> name) { set(&Snapshot::name, std::move(name)); }
-    void reassign(std::int64_t slot) { set(&Snapshot::index, slot); }
+    void reassign(std::int64_t slot) { set(&Snapshot::index, slot); } ///< moves the speaker to another slot
     void setFinalizedSegments(Segments list) { set(&Snapshot::finalizedSegments, std::move(list)); }
     void setTentativeSegments(Segments list) { set(&Snapshot::tentativeSegments, std::move(list)); }
     /// Appends to the finalized or the tentative segments, according to `isFinalized`.
     void append(const DiarizerSegment& segment) { append(segment, segment.isFinalized); }
     void appendFinalized(const DiarizerSegment& segment) { append(segment, true); }
     void appendTentative(const DiarizerSegment& segment) { append(segment, false); }
-    /// Moves the tentative segments to the finalized ones. Their `isFinalized` stays false.
+    /// Moves the tentative segments to the finalized ones. Their `isFinalized` stays false: it tells whether
+    /// a segment was final when it was found.
     void finalize();
     void clearTentative(bool keepingCapacity = true);
     void reset(); ///< removes all segments

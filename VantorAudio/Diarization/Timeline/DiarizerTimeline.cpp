@@ -24,7 +24,8 @@ float valueAt(std::span<const float> values, std::int64_t frames, std::int64_t s
 
 } // namespace
 
-float evaluate(DiarizerActivityType type, float probability) {
+/// Returns the probability itself or its logit.
+float toActivity(DiarizerActivityType type, float probability) {
     if (type == DiarizerActivityType::sigmoids) return probability;
     const float p = std::clamp(probability, 1e-6f, 0.999999f); // keeps the logarithm finite
     return std::log(p / (1 - p));
@@ -32,7 +33,8 @@ float evaluate(DiarizerActivityType type, float probability) {
 
 std::int64_t framesIn(float seconds, float frameDurationSeconds) {
     const auto frames = platform::numbers::truncated(std::round(seconds / frameDurationSeconds));
-    if (!frames) throw std::invalid_argument("a time that is no number of frames");
+    if (!frames) // infinite, too large or not a number
+        throw std::invalid_argument("a time that is no number of frames");
     return *frames;
 }
 
@@ -54,104 +56,102 @@ DiarizerTimelineError::DiarizerTimelineError(Case why, std::size_t values, std::
       count(values),
       speakerCount(speakers) {}
 
-/// Goes through the frames of one slot and emits the segments that are complete. SegmentScratch explains its
-/// state.
+/// Goes through the frames of one slot and emits the segments that are complete. Its state is the slot's
+/// unfinished segment, which consists of runs of speech; see SegmentScratch.
 class DiarizerTimeline::Segmentation {
 public:
-    Segmentation(const DiarizerTimelineConfig& config, SegmentScratch scratch, std::int64_t slot,
+    Segmentation(const DiarizerTimelineConfig& config, SegmentScratch state, std::int64_t slot,
                  bool isFinalized, std::vector<DiarizerSegment>& segments)
-        : config_(config), scratch_(scratch), slot_(slot), isFinalized_(isFinalized), segments_(segments) {}
+        : config_(config), state_(state), slot_(slot), isFinalized_(isFinalized), segments_(segments) {}
 
     void add(std::int64_t frame, float probability) {
-        SegmentScratch& state = scratch_;
-        if (state.speaking) {
-            if (probability < config_.offsetThreshold)
-                endRun(frame);
-            else {
-                ++state.unmergedActiveFrameCount;
-                state.unmergedActivitySum += evaluate(config_.activityType, probability);
-            }
-        } else if (probability > config_.onsetThreshold) {
+        if (!state_.speaking && probability > config_.onsetThreshold)
             beginRun(frame - config_.onsetPadFrames);
-            state.unmergedActiveFrameCount = 1;
-            state.unmergedActivitySum = evaluate(config_.activityType, probability);
-        }
+        else if (state_.speaking && probability < config_.offsetThreshold)
+            endRun(frame + config_.offsetPadFrames);
+        if (!state_.speaking) return;
+        ++state_.unmergedActiveFrameCount;
+        state_.unmergedActivitySum += toActivity(config_.activityType, probability);
     }
 
-    /// Called after the last finalized frame. Emits the waiting segment if it ended so long ago that no later
-    /// run can join it.
+    /// Called after the last finalized frame. Emits the latest segment if the pause after it is already too
+    /// long for another run to continue it. Returns the state for the next chunk.
     SegmentScratch endFinalized(std::int64_t end) {
         const std::int64_t boundary =
             end - config_.minFramesOff - config_.onsetPadFrames - config_.offsetPadFrames;
-        if (scratch_.hasSegment && scratch_.endFrame < boundary) {
-            emit(scratch_.endFrame);
-            scratch_.hasSegment = false;
+        if (state_.hasSegment && state_.endFrame < boundary) {
+            emit(state_.endFrame);
+            state_.hasSegment = false;
         }
-        return scratch_;
+        return state_;
     }
 
     /// Called after the last tentative frame. Emits all speech found so far, even if it isn't complete.
     void endTentative(std::int64_t end) {
-        SegmentScratch& state = scratch_;
-        if (state.hasSegment) emit(state.endFrame);
-        const std::int64_t trailingEnd = end + config_.offsetPadFrames;
-        if (!state.speaking || trailingEnd < state.startFrame + minLength()) return;
-        // If the run in progress is too short so far, the segment ends where it did before the run.
-        const bool runCounts = trailingEnd >= state.unmergedStartFrame + minLength();
-        if (runCounts) commitActivity();
-        emit(runCounts ? trailingEnd : state.endFrame);
+        if (state_.hasSegment) emit(state_.endFrame);
+        if (!state_.speaking) return;
+        const std::int64_t runEnd = end + config_.offsetPadFrames;
+        if (isRunLongEnough(runEnd)) {
+            mergeRun();
+            emit(runEnd);
+        } else if (runEnd >= state_.startFrame + minLength()) {
+            emit(state_.endFrame); // the run continues a segment, which is long enough without it
+        }
     }
 
 private:
-    /// Returns the length of the shortest run that counts, with its padding.
+    /// Returns the minimum length of a run, with its padding. Shorter ones are dropped.
     std::int64_t minLength() const {
         return config_.onsetPadFrames + config_.offsetPadFrames + config_.minFramesOn;
     }
+    bool isRunLongEnough(std::int64_t runEnd) const {
+        return runEnd >= state_.unmergedStartFrame + minLength();
+    }
 
     void beginRun(std::int64_t start) {
-        SegmentScratch& state = scratch_;
-        state.unmergedStartFrame = start;
-        // After a short pause, the run continues the waiting segment. After a longer one, that segment is
-        // complete.
-        const bool joins = state.hasSegment && state.endFrame + config_.minFramesOff >= start;
-        if (state.hasSegment && !joins) emit(state.endFrame);
-        if (!joins) state.startFrame = start;
-        state.hasSegment = false;
-        state.speaking = true;
+        state_.unmergedStartFrame = start;
+        state_.unmergedActiveFrameCount = 0;
+        state_.unmergedActivitySum = 0;
+        // After a short pause, the run continues the unfinished segment. After a longer one, that segment is
+        // complete, and the run begins another.
+        const bool continues = state_.hasSegment && state_.endFrame + config_.minFramesOff >= start;
+        if (state_.hasSegment && !continues) emit(state_.endFrame);
+        if (!continues) state_.startFrame = start;
+        state_.speaking = true;
+        state_.hasSegment = false; // only true between two runs
     }
 
-    void endRun(std::int64_t frame) {
-        SegmentScratch& state = scratch_;
-        state.speaking = false;
-        const std::int64_t end = frame + config_.offsetPadFrames;
-        if (end < state.unmergedStartFrame + minLength()) {
-            // The run is too short and is dropped. If it would have continued a segment, that segment waits
-            // for the next run.
-            state.hasSegment = state.endFrame >= state.startFrame + minLength();
-            return;
+    void endRun(std::int64_t end) {
+        state_.speaking = false;
+        if (isRunLongEnough(end)) {
+            mergeRun();
+            state_.endFrame = end;
+            state_.hasSegment = true;
+        } else {
+            // Drop the run. If it continued a segment, the next run may still continue that one. If it began
+            // a segment, nothing is left: `endFrame` is that of an earlier segment, before `startFrame`.
+            const bool continuedSegment = state_.endFrame >= state_.startFrame + minLength();
+            state_.hasSegment = continuedSegment;
         }
-        commitActivity();
-        state.endFrame = end;
-        state.hasSegment = true;
     }
 
-    void commitActivity() {
-        scratch_.activeFrameCount += scratch_.unmergedActiveFrameCount;
-        scratch_.activitySum += scratch_.unmergedActivitySum;
+    /// Adds the latest run's activity to that of the segment.
+    void mergeRun() {
+        state_.activeFrameCount += state_.unmergedActiveFrameCount;
+        state_.activitySum += state_.unmergedActivitySum;
     }
 
     void emit(std::int64_t end) {
-        SegmentScratch& state = scratch_;
         const float activity =
-            state.activeFrameCount < 1 ? 0 : state.activitySum / float(state.activeFrameCount);
-        segments_.emplace_back(slot_, state.startFrame, end, isFinalized_, config_.frameDurationSeconds,
+            state_.activeFrameCount < 1 ? 0 : state_.activitySum / float(state_.activeFrameCount);
+        segments_.emplace_back(slot_, state_.startFrame, end, isFinalized_, config_.frameDurationSeconds,
                                activity);
-        state.activitySum = 0;
-        state.activeFrameCount = 0;
+        state_.activitySum = 0;
+        state_.activeFrameCount = 0;
     }
 
     const DiarizerTimelineConfig& config_;
-    SegmentScratch scratch_;
+    SegmentScratch state_;
     const std::int64_t slot_;
     const bool isFinalized_;
     std::vector<DiarizerSegment>& segments_;
@@ -161,21 +161,22 @@ DiarizerTimeline::DiarizerTimeline(const DiarizerTimelineConfig& config) : confi
     if (config.numSpeakers < 1) throw std::invalid_argument("DiarizerTimeline: no speakers");
     if (!(config.frameDurationSeconds > 0) || !std::isfinite(config.frameDurationSeconds))
         throw std::invalid_argument("DiarizerTimeline: frame duration");
-    scratches_.resize(std::size_t(config.numSpeakers));
+    unfinishedSegments_.resize(std::size_t(config.numSpeakers));
 }
 
 DiarizerTimeline::DiarizerTimeline(const DiarizerTimelineConfig& config,
                                    std::vector<float> finalizedPredictions,
                                    std::vector<float> tentativePredictions, bool isComplete)
     : DiarizerTimeline(config) {
-    rebuild(std::move(finalizedPredictions), std::move(tentativePredictions), false, isComplete);
+    rebuild(std::move(finalizedPredictions), std::move(tentativePredictions), /*keepingSpeakers=*/false,
+            isComplete);
 }
 
 DiarizerTimeline::DiarizerTimeline(const DiarizerTimelineConfig& config, const Snapshot& snapshot)
     : DiarizerTimeline(config) {
-    if (snapshot.scratches.size() != scratches_.size())
+    if (snapshot.scratches.size() != unfinishedSegments_.size())
         throw std::invalid_argument("DiarizerTimeline: a snapshot with another number of speakers");
-    rollback(snapshot, false);
+    rollback(snapshot, /*keepingSpeakers=*/false); // adds no speakers
     if (config.storeSegments)
         for (const auto& [slot, speaker] : snapshot.speakers)
             speakers_.emplace(slot, std::make_shared<DiarizerSpeaker>(speaker));
@@ -216,8 +217,10 @@ float DiarizerTimeline::storedValue(std::span<const float> values, std::int64_t 
 
 float DiarizerTimeline::probability(std::int64_t speaker, std::int64_t frame) const {
     std::lock_guard lock(mutex_);
-    const std::int64_t stored = std::ssize(finalizedPredictions_) / config_.numSpeakers;
-    return storedValue(finalizedPredictions_, speaker, frame - finalizedCursorFrame_ + stored);
+    // The oldest finalized frames may have been dropped, see `trimPredictions`.
+    const std::int64_t stored = std::ssize(finalizedPredictions_) / config_.numSpeakers,
+                       firstStored = finalizedCursorFrame_ - stored;
+    return storedValue(finalizedPredictions_, speaker, frame - firstStored);
 }
 
 float DiarizerTimeline::tentativeProbability(std::int64_t speaker, std::int64_t frame) const {
@@ -265,10 +268,10 @@ DiarizerTimelineUpdate DiarizerTimeline::rebuild(std::vector<float> finalizedPre
                                                  bool keepingSpeakers, bool isComplete) {
     std::lock_guard lock(mutex_);
     verifyPredictionCounts(finalizedPredictions, tentativePredictions);
-    resetUnlocked();
+    resetWhileLocked();
     if (!keepingSpeakers) speakers_.clear();
     DiarizerTimelineUpdate update = segment(std::move(finalizedPredictions), std::move(tentativePredictions));
-    if (isComplete) finalizeUnlocked();
+    if (isComplete) finalizeWhileLocked();
     return update;
 }
 
@@ -281,8 +284,8 @@ DiarizerTimelineUpdate DiarizerTimeline::segment(std::vector<float> finalizedPre
 }
 
 DiarizerTimelineUpdate DiarizerTimeline::segment(DiarizerChunkResult chunk) {
-    // After the end of a stream, begin as if silence came before the chunk.
-    if (std::exchange(isEnded_, false)) scratches_.assign(scratches_.size(), {});
+    // After the end of a stream, begin without unfinished segments, as if silence came before the chunk.
+    if (std::exchange(isEnded_, false)) unfinishedSegments_.assign(unfinishedSegments_.size(), {});
     finalizedPredictions_.insert(finalizedPredictions_.end(), chunk.finalizedPredictions.begin(),
                                  chunk.finalizedPredictions.end());
     trimPredictions();
@@ -290,9 +293,9 @@ DiarizerTimelineUpdate DiarizerTimeline::segment(DiarizerChunkResult chunk) {
     for (const auto& [slot, speaker] : speakers_) speaker->clearTentative();
 
     DiarizerTimelineUpdate update;
-    update.finalizedSegments = updateSegments(chunk.finalizedPredictions, true);
+    update.finalizedSegments = updateSegments(chunk.finalizedPredictions, /*isFinalized=*/true);
     finalizedCursorFrame_ += chunk.finalizedFrameCount;
-    update.tentativeSegments = updateSegments(chunk.tentativePredictions, false);
+    update.tentativeSegments = updateSegments(chunk.tentativePredictions, /*isFinalized=*/false);
     update.chunkResult = std::move(chunk);
     return update;
 }
@@ -300,15 +303,17 @@ DiarizerTimelineUpdate DiarizerTimeline::segment(DiarizerChunkResult chunk) {
 std::vector<DiarizerSegment> DiarizerTimeline::updateSegments(std::span<const float> predictions,
                                                               bool isFinalized) {
     std::vector<DiarizerSegment> segments;
+    // Without new finalized frames, there are no new finalized segments. But speech that is still going on is
+    // a tentative segment even without tentative frames.
     if (predictions.empty() && isFinalized) return segments;
     const std::int64_t slots = config_.numSpeakers, frames = std::ssize(predictions) / slots;
     for (std::int64_t slot = 0; slot < slots; ++slot) {
-        SegmentScratch& scratch = scratches_[std::size_t(slot)];
-        Segmentation segmentation(config_, scratch, slot, isFinalized, segments);
+        SegmentScratch& state = unfinishedSegments_[std::size_t(slot)];
+        Segmentation segmentation(config_, state, slot, isFinalized, segments);
         for (std::int64_t frame = 0; frame < frames; ++frame)
             segmentation.add(finalizedCursorFrame_ + frame, predictions[std::size_t(frame * slots + slot)]);
         if (isFinalized)
-            scratch = segmentation.endFinalized(finalizedCursorFrame_ + frames);
+            state = segmentation.endFinalized(finalizedCursorFrame_ + frames);
         else
             segmentation.endTentative(finalizedCursorFrame_ + frames);
     }
@@ -323,10 +328,10 @@ std::vector<DiarizerSegment> DiarizerTimeline::updateSegments(std::span<const fl
 
 void DiarizerTimeline::finalize() {
     std::lock_guard lock(mutex_);
-    finalizeUnlocked();
+    finalizeWhileLocked();
 }
 
-void DiarizerTimeline::finalizeUnlocked() {
+void DiarizerTimeline::finalizeWhileLocked() {
     finalizedPredictions_.insert(finalizedPredictions_.end(), tentativePredictions_.begin(),
                                  tentativePredictions_.end());
     finalizedCursorFrame_ += std::ssize(tentativePredictions_) / config_.numSpeakers;
@@ -351,14 +356,14 @@ void DiarizerTimeline::reset(bool keepingSpeakers) {
 void DiarizerTimeline::resetKeeping(const std::function<bool(const DiarizerSpeaker&)>& isKept) {
     std::lock_guard lock(mutex_);
     std::erase_if(speakers_, [&](const auto& entry) { return !isKept(*entry.second); });
-    resetUnlocked();
+    resetWhileLocked();
 }
 
-void DiarizerTimeline::resetUnlocked() {
+void DiarizerTimeline::resetWhileLocked() {
     finalizedPredictions_.clear();
     tentativePredictions_.clear();
     finalizedCursorFrame_ = 0;
-    scratches_.assign(scratches_.size(), {});
+    unfinishedSegments_.assign(unfinishedSegments_.size(), {});
     isEnded_ = false;
     for (const auto& [slot, speaker] : speakers_) speaker->reset();
 }
@@ -370,7 +375,7 @@ DiarizerTimeline::Snapshot DiarizerTimeline::takeSnapshot() const {
     snapshot.finalizedPredictions = finalizedPredictions_;
     snapshot.tentativePredictions = tentativePredictions_;
     snapshot.numFinalizedFrames = finalizedCursorFrame_;
-    snapshot.scratches = scratches_;
+    snapshot.scratches = unfinishedSegments_;
     snapshot.isEnded = isEnded_;
     return snapshot;
 }
@@ -380,27 +385,27 @@ void DiarizerTimeline::rollback(const Snapshot& snapshot, bool keepingSpeakers) 
     finalizedPredictions_ = snapshot.finalizedPredictions;
     tentativePredictions_ = snapshot.tentativePredictions;
     finalizedCursorFrame_ = snapshot.numFinalizedFrames;
-    scratches_ = snapshot.scratches;
+    unfinishedSegments_ = snapshot.scratches;
     isEnded_ = snapshot.isEnded;
-    std::erase_if(speakers_, [&](const auto& entry) {
-        return !keepingSpeakers && !snapshot.speakers.contains(entry.first);
-    });
+    if (!keepingSpeakers)
+        std::erase_if(speakers_, [&](const auto& entry) { return !snapshot.speakers.contains(entry.first); });
     for (const auto& [slot, speaker] : speakers_)
         if (const auto before = snapshot.speakers.find(slot); before != snapshot.speakers.end())
-            speaker->rollback(before->second, keepingSpeakers);
+            speaker->rollback(before->second, /*keepingName=*/keepingSpeakers);
 }
 
-/// Returns the given slot, by default the first free one. Returns nothing if there is no such slot.
-std::optional<std::int64_t> DiarizerTimeline::slotOrFree(std::optional<std::int64_t> slot) const {
-    if (!slot)
-        for (slot = 0; speakers_.contains(*slot);) ++*slot;
-    return *slot >= 0 && *slot < config_.numSpeakers ? slot : std::nullopt;
+/// Returns the wanted slot, by default the first free one. Returns nothing if there is no such slot.
+std::optional<std::int64_t> DiarizerTimeline::chooseSlot(std::optional<std::int64_t> wantedSlot) const {
+    std::int64_t slot = wantedSlot.value_or(0);
+    if (!wantedSlot)
+        while (speakers_.contains(slot)) ++slot;
+    return slot >= 0 && slot < config_.numSpeakers ? std::optional(slot) : std::nullopt;
 }
 
 std::shared_ptr<DiarizerSpeaker> DiarizerTimeline::upsertSpeaker(std::optional<std::string> name,
-                                                                 std::optional<std::int64_t> wanted) {
+                                                                 std::optional<std::int64_t> wantedSlot) {
     std::lock_guard lock(mutex_);
-    const auto slot = slotOrFree(wanted);
+    const auto slot = chooseSlot(wantedSlot);
     if (!slot) return nullptr;
     auto& speaker = speakers_[*slot];
     if (speaker)
@@ -411,19 +416,21 @@ std::shared_ptr<DiarizerSpeaker> DiarizerTimeline::upsertSpeaker(std::optional<s
 }
 
 std::shared_ptr<DiarizerSpeaker> DiarizerTimeline::upsertSpeaker(std::shared_ptr<DiarizerSpeaker> speaker,
-                                                                 std::optional<std::int64_t> wanted,
+                                                                 std::optional<std::int64_t> wantedSlot,
                                                                  bool transferCurrentSegment) {
     std::lock_guard lock(mutex_);
-    const auto slot = slotOrFree(wanted);
+    const auto slot = chooseSlot(wantedSlot);
     if (!slot) return nullptr;
     auto& current = speakers_[*slot];
-    SegmentScratch& scratch = scratches_[std::size_t(*slot)];
+    SegmentScratch& state = unfinishedSegments_[std::size_t(*slot)];
+    // A segment in progress is already stored as a tentative one. All finished segments began before it.
+    const auto isInProgress = [&](const DiarizerSegment& last) {
+        return last.startFrame >= state.startFrame;
+    };
     if (!transferCurrentSegment)
-        scratch = {};
-    else if (scratch.speaking && current && current != speaker)
-        if (auto segment = current->popLastIf(
-                [&](const DiarizerSegment& last) { return last.startFrame >= scratch.startFrame; }))
-            speaker->append(*std::move(segment));
+        state = {};
+    else if (state.speaking && current && current != speaker)
+        if (auto segment = current->popLastIf(isInProgress)) speaker->append(*std::move(segment));
     current = std::move(speaker);
     current->reassign(*slot);
     return current;
@@ -433,7 +440,7 @@ std::shared_ptr<DiarizerSpeaker> DiarizerTimeline::removeSpeaker(std::int64_t sl
                                                                  bool clearCurrentSegment) {
     std::lock_guard lock(mutex_);
     if (slot < 0 || slot >= config_.numSpeakers) return nullptr;
-    if (clearCurrentSegment) scratches_[std::size_t(slot)] = {};
+    if (clearCurrentSegment) unfinishedSegments_[std::size_t(slot)] = {};
     const auto entry = speakers_.extract(slot);
     return entry ? entry.mapped() : nullptr;
 }

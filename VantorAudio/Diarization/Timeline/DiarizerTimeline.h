@@ -15,8 +15,8 @@
 
 namespace vantor {
 
-/// A model's output for one chunk: for each frame, one probability per slot. A slot stands for a speaker.
-/// Finalized frames won't change any more. Tentative ones follow them, and the next chunk replaces them.
+/// A model's output for one chunk: for each frame, one probability per speaker. A speaker's column in this
+/// output is called their slot. Finalized frames never change; the next chunk replaces tentative ones.
 struct DiarizerChunkResult {
     std::int64_t startFrame = 0; ///< position of the first finalized frame in the stream
     std::vector<float> finalizedPredictions;
@@ -25,13 +25,13 @@ struct DiarizerChunkResult {
     std::int64_t tentativeFrameCount = 0;
 
     std::int64_t tentativeStartFrame() const { return startFrame + finalizedFrameCount; }
-    /// Return the probability that a speaker talks in a finalized or a tentative frame. Both count `frame`
-    /// from the first frame of its kind, and return 0 if it is out of range.
+    /// Returns the probability that a speaker talks, or 0 if there is no such frame. `frame` counts from the
+    /// first finalized frame or, in the second function, from the first tentative one.
     float probability(std::int64_t speaker, std::int64_t frame, std::int64_t numSpeakers) const;
     float tentativeProbability(std::int64_t speaker, std::int64_t frame, std::int64_t numSpeakers) const;
 };
 
-/// The segments that a chunk added, sorted by slot, then by time.
+/// The segments that a chunk added, sorted by speaker, then by time.
 struct DiarizerTimelineUpdate {
     std::vector<DiarizerSegment> finalizedSegments;
     std::vector<DiarizerSegment> tentativeSegments;
@@ -60,14 +60,15 @@ class DiarizerTimeline {
     struct SegmentScratch;
 
 public:
-    using Speakers = std::map<std::int64_t, std::shared_ptr<DiarizerSpeaker>>; ///< by slot
+    /// The speakers by their slots, which are their columns in the model's output.
+    using Speakers = std::map<std::int64_t, std::shared_ptr<DiarizerSpeaker>>;
     /// The complete state, except for the configuration.
     class Snapshot {
         friend DiarizerTimeline;
         std::map<std::int64_t, DiarizerSpeaker::Snapshot> speakers;
         std::vector<float> finalizedPredictions, tentativePredictions;
         std::int64_t numFinalizedFrames = 0;
-        std::vector<SegmentScratch> scratches;
+        std::vector<SegmentScratch> scratches; ///< each speaker's unfinished segment, by slot
         bool isEnded = false;
     };
 
@@ -78,11 +79,11 @@ public:
 
     /// Throws std::invalid_argument if there are no speakers or the frame duration is invalid.
     explicit DiarizerTimeline(const DiarizerTimelineConfig& config);
-    /// Takes the predictions for a whole recording, like `rebuild`.
+    /// Creates the timeline of a whole recording. `isComplete` ends the stream, like `finalize`.
     DiarizerTimeline(const DiarizerTimelineConfig& config, std::vector<float> finalizedPredictions,
                      std::vector<float> tentativePredictions, bool isComplete);
-    /// Restores a snapshot. Its speakers become new objects, but only if the configuration has
-    /// `storeSegments` set. Throws std::invalid_argument if the snapshot has another number of slots.
+    /// Creates a timeline from a snapshot, with copies of its speakers unless `storeSegments` is false.
+    /// Throws std::invalid_argument if the snapshot is for another number of speakers.
     DiarizerTimeline(const DiarizerTimelineConfig& config, const Snapshot& snapshot);
     explicit DiarizerTimeline(const ConfiguredSnapshot& configured)
         : DiarizerTimeline(configured.config, configured.snapshot) {}
@@ -98,28 +99,28 @@ public:
     float finalizedDuration() const { return config_.frameDurationSeconds * float(numFinalizedFrames()); }
     float tentativeDuration() const { return config_.frameDurationSeconds * float(numTentativeFrames()); }
     float duration() const { return config_.frameDurationSeconds * float(numFrames()); }
-    /// Return the probability that a speaker talks in a finalized or a tentative frame. Both count `frame`
-    /// from the start of the stream, and return NaN if it isn't stored.
+    /// Returns the probability that a speaker talks in a finalized frame, or NaN if it isn't stored. Frames
+    /// count from the start of the stream. The second function does the same for tentative frames.
     float probability(std::int64_t speaker, std::int64_t frame) const;
     float tentativeProbability(std::int64_t speaker, std::int64_t frame) const;
     Speakers speakers() const;
     bool hasSegments() const;
 
-    /// Adds the model's output for the next chunk, and returns the segments that result. If the number of
-    /// predictions is wrong, throws DiarizerTimelineError and changes nothing. This is also true of the next
-    /// two functions.
+    /// Adds the model's output for the next chunk, and returns the resulting segments. If predictions don't
+    /// fill whole frames, throws DiarizerTimelineError and changes nothing, as `addChunk` and `rebuild` do.
     DiarizerTimelineUpdate addPredictions(std::vector<float> finalizedPredictions,
                                           std::vector<float> tentativePredictions);
     /// Like `addPredictions`, but advances the stream by the chunk's `finalizedFrameCount`, even if the chunk
     /// holds more or fewer predictions. Ignores its `startFrame`.
     DiarizerTimelineUpdate addChunk(DiarizerChunkResult chunk);
-    /// Replaces everything with a whole recording. `isComplete` also ends the stream, like `finalize`.
+    /// Starts over with the model's output for a whole recording. With `keepingSpeakers`, the speakers stay,
+    /// but lose their old segments. `isComplete` ends the stream, like `finalize`.
     DiarizerTimelineUpdate rebuild(std::vector<float> finalizedPredictions,
                                    std::vector<float> tentativePredictions, bool keepingSpeakers,
                                    bool isComplete);
 
-    /// Ends the stream. Its tentative frames and segments become final, but the segments' `isFinalized` stays
-    /// false. A later chunk is treated as if silence came before it.
+    /// Ends the stream. Its tentative frames and segments become final. Chunks can still be added: they are
+    /// treated as if silence came before them.
     void finalize();
     /// Removes everything. With `keepingSpeakers`, the speakers stay, but lose their segments.
     void reset(bool keepingSpeakers);
@@ -136,21 +137,21 @@ public:
     /// free slot. Returns null if the slot doesn't exist or none is free.
     std::shared_ptr<DiarizerSpeaker> upsertSpeaker(std::optional<std::string> name,
                                                    std::optional<std::int64_t> slot = {});
-    /// Replaces the slot's speaker. If a segment is in progress, the new speaker gets it with
-    /// `transferCurrentSegment`; otherwise, it is dropped.
+    /// Puts a speaker into a slot, in place of the one who is there. `transferCurrentSegment` tells what
+    /// happens to a segment that is still in progress: the new speaker gets it, or else it isn't continued.
     std::shared_ptr<DiarizerSpeaker> upsertSpeaker(std::shared_ptr<DiarizerSpeaker> speaker,
                                                    std::optional<std::int64_t> slot,
                                                    bool transferCurrentSegment);
+    /// Removes and returns the slot's speaker. `clearCurrentSegment` also ends a segment in progress.
     std::shared_ptr<DiarizerSpeaker> removeSpeaker(std::int64_t slot, bool clearCurrentSegment);
 
 private:
-    /// The state of a slot after the last finalized frame. Speech without a pause is called a run. A segment
-    /// consists of one or more runs with short pauses in between. The latest run is counted separately
-    /// ("unmerged") until it ends, because it may be too short to join the segment. INT64_MIN stands for no
-    /// frame.
+    /// A speaker's unfinished segment, as it was at the last finalized frame. Later speech may continue it. A
+    /// segment consists of one or more runs of speech with short pauses in between. The latest run is counted
+    /// separately ("unmerged") until it ends, because short runs are dropped. INT64_MIN stands for no frame.
     struct SegmentScratch {
         bool speaking = false;   ///< a run is in progress
-        bool hasSegment = false; ///< a segment is waiting for a run that may join it
+        bool hasSegment = false; ///< the last run has ended, but the next one may continue the segment
         std::int64_t startFrame = INT64_MIN, endFrame = INT64_MIN;
         float activitySum = 0;
         std::int64_t activeFrameCount = 0;
@@ -160,25 +161,25 @@ private:
     };
     class Segmentation;
 
-    // All of these are called with `mutex_` held.
+    // The caller of these functions has locked `mutex_`.
     void verifyPredictionCounts(std::span<const float> finalized, std::span<const float> tentative) const;
     DiarizerTimelineUpdate segment(DiarizerChunkResult chunk);
     DiarizerTimelineUpdate segment(std::vector<float> finalizedPredictions,
                                    std::vector<float> tentativePredictions);
     std::vector<DiarizerSegment> updateSegments(std::span<const float> predictions, bool isFinalized);
-    void finalizeUnlocked();
-    void resetUnlocked();
+    void finalizeWhileLocked();
+    void resetWhileLocked();
     void trimPredictions();
-    std::optional<std::int64_t> slotOrFree(std::optional<std::int64_t> slot) const;
+    std::optional<std::int64_t> chooseSlot(std::optional<std::int64_t> wantedSlot) const;
     float storedValue(std::span<const float> values, std::int64_t speaker, std::int64_t frame) const;
 
     const DiarizerTimelineConfig config_;
-    mutable std::mutex mutex_; ///< locked before a speaker's
+    mutable std::mutex mutex_; ///< always locked before the mutex of a speaker
     Speakers speakers_;
     std::vector<float> finalizedPredictions_, tentativePredictions_;
-    std::int64_t finalizedCursorFrame_ = 0; ///< one past the last finalized frame
-    std::vector<SegmentScratch> scratches_;
-    bool isEnded_ = false; ///< the stream has ended; the next chunk begins with new `scratches_`
+    std::int64_t finalizedCursorFrame_ = 0;          ///< one past the last finalized frame
+    std::vector<SegmentScratch> unfinishedSegments_; ///< one per speaker, by slot
+    bool isEnded_ = false; ///< the stream has ended, so that a later chunk doesn't continue its segments
 };
 
 } // namespace vantor

@@ -5,12 +5,13 @@
 
 namespace vantor {
 
-/// How a segment's `activity` is expressed. Thresholds are always compared with the model's own values.
+/// The form in which a segment's `activity` states the probability of speech.
 enum class DiarizerActivityType {
-    sigmoids, ///< the model's values, unchanged
-    logits,   ///< ln(p / (1 - p))
+    sigmoids, ///< as a probability p, just as the model returns it
+    logits,   ///< as ln(p / (1 - p))
 };
-float evaluate(DiarizerActivityType type, float probability);
+/// Converts a probability to this form.
+float toActivity(DiarizerActivityType type, float probability);
 
 /// Returns the number of frames nearest to a time. Halves are rounded away from zero. Throws
 /// std::invalid_argument if the result isn't a valid number.
@@ -18,17 +19,17 @@ std::int64_t framesIn(float seconds, float frameDurationSeconds);
 
 /// Settings that determine how a model's probabilities become segments.
 struct DiarizerTimelineConfig {
-    std::int64_t numSpeakers = 1; ///< number of slots, one for each speaker
+    std::int64_t numSpeakers = 1; ///< how many speakers the model can tell apart
     float frameDurationSeconds = 0.08f;
-    float onsetThreshold = 0.5f;                 ///< speech begins above this
-    float offsetThreshold = 0.5f;                ///< speech ends below this
-    std::int64_t onsetPadFrames = 0;             ///< frames added before speech
-    std::int64_t offsetPadFrames = 0;            ///< frames added after speech
-    std::int64_t minFramesOn = 0;                ///< speech of fewer frames is dropped
-    std::int64_t minFramesOff = 0;               ///< pauses up to this long after padding are bridged
+    float onsetThreshold = 0.5f;      ///< speech begins above this
+    float offsetThreshold = 0.5f;     ///< speech ends below this
+    std::int64_t onsetPadFrames = 0;  ///< frames added before speech
+    std::int64_t offsetPadFrames = 0; ///< frames added after speech
+    std::int64_t minFramesOn = 0;     ///< speech of fewer frames is dropped
+    std::int64_t minFramesOff = 0;    ///< pauses up to this long, measured after the padding, are bridged
     std::optional<std::int64_t> maxStoredFrames; ///< how many finalized frames to keep; by default, all
     DiarizerActivityType activityType = DiarizerActivityType::sigmoids;
-    bool storeSegments = true; ///< also adds the segments to the timeline's speakers
+    bool storeSegments = true; ///< stores segments in the timeline's speakers, instead of only returning them
 
     static constexpr DiarizerTimelineConfig defaults(std::int64_t numSpeakers, float frameDurationSeconds) {
         DiarizerTimelineConfig config;
@@ -38,7 +39,7 @@ struct DiarizerTimelineConfig {
     }
     static constexpr DiarizerTimelineConfig sortformerDefault() { return defaults(4, 0.08f); }
 
-    /// Get and set the four lengths above in seconds. They are rounded to whole frames, so set
+    /// Get and set the paddings and minimum lengths in seconds. They are rounded to whole frames, so set
     /// `frameDurationSeconds` first.
     float onsetPadSeconds() const { return frameDurationSeconds * float(onsetPadFrames); }
     float offsetPadSeconds() const { return frameDurationSeconds * float(offsetPadFrames); }

@@ -22,13 +22,36 @@ namespace {
 
 constexpr double notANumber = std::numeric_limits<double>::quiet_NaN();
 
+constexpr double radian = std::numbers::pi / 180; ///< in a degree
+
+/// Returns points on the unit circle.
 Matrix<double> directions(std::initializer_list<double> degrees) {
     Matrix<double> points;
-    for (double angle : degrees) {
-        const double radians = angle * std::numbers::pi / 180;
-        points.appendRow(std::span<const double>(std::vector{std::cos(radians), std::sin(radians)}));
-    }
+    for (const double angle : degrees)
+        points.appendRow(
+            std::span<const double>(std::vector{std::cos(angle * radian), std::sin(angle * radian)}));
     return points;
+}
+
+/// Returns the distance between two points on the unit circle.
+double distance(double degrees) { return 2 * std::sin(degrees / 2 * radian); }
+
+/// Returns a row for each merge: the numbers of both clusters, their distance, and the number of points in
+/// the new cluster. The new cluster gets the next number.
+Matrix<double> merges(const Matrix<double>& points) {
+    Matrix<double> merges(points.rows() - 1, 4);
+    EXPECT_EQ(fastcluster_compute_centroid_linkage(points.values().data(), points.rows(), points.columns(),
+                                                   merges.values().data(), merges.values().size()),
+              0);
+    return merges;
+}
+
+/// Speakers differ equally in the two features.
+const VBxClustering vbx({}, /*psi=*/{1, 1});
+
+KMeansClustering::Clustering kMeans(const Matrix<double>& points, int clusters) {
+    return KMeansClustering::clusterWithCentroidsNInit(points, clusters, /*maxIterations=*/100, /*nInit=*/10,
+                                                       /*baseSeed=*/0);
 }
 
 } // namespace
@@ -36,7 +59,7 @@ Matrix<double> directions(std::initializer_list<double> degrees) {
 TEST(HungarianAssignment, MaximisesTheTotalScore) {
     struct Case {
         Matrix<double> scores;
-        std::vector<int> expected;
+        std::vector<int> expected; // the column chosen for each row; -1 for none
     };
     const std::vector<Case> cases{
         {{{.9, .8}, {.85, .1}}, {1, 0}}, // a greedy choice would take .9
@@ -52,6 +75,7 @@ TEST(HungarianAssignment, MaximisesTheTotalScore) {
 }
 
 TEST(KMeansClustering, TheGeneratorAndItsShuffleAreReproducible) {
+    // The numbers must be the same everywhere, so that a recording always gives the same clusters.
     KMeansClustering::SeededRNG generator(0);
     EXPECT_EQ(generator.next(), 1442695040888963407u);
     EXPECT_EQ(generator.next(), 1876011003808476466u);
@@ -68,14 +92,12 @@ TEST(KMeansClustering, TheGeneratorAndItsShuffleAreReproducible) {
 
 TEST(KMeansClustering, ClustersByDirection) {
     const Matrix<double> points{{1, 0}, {2, .2}, {0, 3}, {.1, 1}, {1, 1.1}};
-    const auto clustered = [&](int k) {
-        return KMeansClustering::clusterWithCentroidsNInit(points, k, 100, 10, 0);
-    };
-    EXPECT_THAT(clustered(2).clusters, ElementsAre(0, 0, 1, 1, 1));
-    EXPECT_THAT(clustered(3).clusters, ElementsAre(2, 2, 0, 0, 1));
-    EXPECT_THAT(clustered(9).clusters, ElementsAre(0, 1, 2, 3, 4));
-    EXPECT_EQ(clustered(9).centroids, points);
-    EXPECT_THAT(clustered(0).clusters, ElementsAre(0, 0, 0, 0, 0));
+    EXPECT_THAT(kMeans(points, 2).clusters, ElementsAre(0, 0, 1, 1, 1));
+    EXPECT_THAT(kMeans(points, 3).clusters, ElementsAre(2, 2, 0, 0, 1));
+    // With too many clusters, each point has its own.
+    EXPECT_THAT(kMeans(points, 9).clusters, ElementsAre(0, 1, 2, 3, 4));
+    EXPECT_EQ(kMeans(points, 9).centroids, points);
+    EXPECT_THAT(kMeans(points, 0).clusters, ElementsAre(0, 0, 0, 0, 0));
 }
 
 TEST(AHCClustering, MergesClustersWithinTheThreshold) {
@@ -87,11 +109,11 @@ TEST(AHCClustering, MergesClustersWithinTheThreshold) {
         std::vector<int> expected;
     };
     const std::vector<Case> cases{
-        {fan, .6, {0, 0, 1, 1, 2}},
-        {fan, .8, {0, 0, 1, 1, 0}},
-        {fan, .1, {0, 1, 2, 3, 4}},
+        {fan, distance(5), {0, 1, 2, 3, 4}},
+        {fan, distance(20), {0, 0, 1, 1, 2}},
+        {fan, distance(45), {0, 0, 1, 1, 0}},
+        {fan, 3, {0, 0, 0, 0, 0}}, // no distance is greater than 2
         {fan, notANumber, {0, 1, 2, 3, 4}},
-        {fan, 3, {0, 0, 0, 0, 0}},
         {axes, 0, {0, 1, 1}},
         {{{0, 0}, {1, 0}}, .9, {0, 1}}, // silence has distance 1 to everybody
         {{{0, 0}, {1, 0}}, 1, {0, 0}},
@@ -103,16 +125,16 @@ TEST(AHCClustering, MergesClustersWithinTheThreshold) {
         EXPECT_EQ(AHCClustering::cluster(points, threshold), expected) << threshold;
 }
 
-/// The third axis is closer to the middle of the first two than these are to each other.
-TEST(AHCClustering, ACloseNodeIncludesFartherOnesBelowIt) {
-    const Matrix<double> axes{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
-    Matrix<double> merges(2, 4);
-    ASSERT_EQ(fastcluster_compute_centroid_linkage(axes.values().data(), 3, 3, merges.values().data(), 8), 0);
-    const Matrix<double> expected{{0, 1, std::sqrt(2.0), 2}, {2, 3, std::sqrt(1.5), 3}};
-    for (std::size_t i = 0; i < 8; ++i) EXPECT_NEAR(merges.values()[i], expected.values()[i], 1e-12) << i;
+/// The first two points are 1.41 apart. The third is closer to the middle between them: 1.22. So a threshold
+/// of 1.3 allows the second merge, and with it the first.
+TEST(AHCClustering, AnAllowedMergeIncludesTheEarlierOnes) {
+    const Matrix<double> points{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+    const Matrix<double> found = merges(points),
+                         expected{{0, 1, std::sqrt(2.0), 2}, {2, 3, std::sqrt(1.5), 3}};
+    for (std::size_t i = 0; i < 8; ++i) EXPECT_NEAR(found.values()[i], expected.values()[i], 1e-12) << i;
 
-    EXPECT_THAT(AHCClustering::cluster(axes, 1.3), ElementsAre(0, 0, 0));
-    EXPECT_THAT(AHCClustering::cluster(axes, 1.2), ElementsAre(0, 1, 2));
+    EXPECT_THAT(AHCClustering::cluster(points, /*threshold=*/1.3), ElementsAre(0, 0, 0));
+    EXPECT_THAT(AHCClustering::cluster(points, /*threshold=*/1.2), ElementsAre(0, 1, 2));
 }
 
 /// Compares with the naive method: always merge the closest two clusters, found by checking every pair.
@@ -122,11 +144,7 @@ TEST(AHCClustering, MergesInTheOrderOfTheClosestPairs) {
     Matrix<double> points(count, dimension);
     for (double& value : points.values()) value = double(generator.below(1'000'000)) / 1e6;
 
-    Matrix<double> merges(count - 1, 4);
-    ASSERT_EQ(fastcluster_compute_centroid_linkage(points.values().data(), count, dimension,
-                                                   merges.values().data(), merges.values().size()),
-              0);
-
+    const Matrix<double> found = merges(points);
     struct Cluster {
         std::size_t id;
         double size;
@@ -144,10 +162,10 @@ TEST(AHCClustering, MergesInTheOrderOfTheClosestPairs) {
                 if (distance < least) std::tie(least, first, second) = std::tuple(distance, a, b);
             }
         Cluster &a = clusters[first], &b = clusters[second];
-        EXPECT_EQ(merges(merge, 0), double(a.id));
-        EXPECT_EQ(merges(merge, 1), double(b.id));
-        EXPECT_NEAR(merges(merge, 2), std::sqrt(least), 1e-9);
-        EXPECT_EQ(merges(merge, 3), a.size + b.size);
+        EXPECT_EQ(found(merge, 0), double(a.id));
+        EXPECT_EQ(found(merge, 1), double(b.id));
+        EXPECT_NEAR(found(merge, 2), std::sqrt(least), 1e-9);
+        EXPECT_EQ(found(merge, 3), a.size + b.size);
         for (std::size_t d = 0; d < dimension; ++d)
             a.centroid[d] = (a.size * a.centroid[d] + b.size * b.centroid[d]) / (a.size + b.size);
         Cluster joined{count + merge, a.size + b.size, a.centroid};
@@ -157,27 +175,33 @@ TEST(AHCClustering, MergesInTheOrderOfTheClosestPairs) {
     }
 }
 
-TEST(VBxClustering, TheEvidenceDecidesHowManySpeakersStay) {
-    const VBxClustering clustering({}, {1, 1});
+/// `elbos` shows how well the result fits after each iteration. The expected values guard the calculation
+/// against unintended changes.
+TEST(VBxClustering, EndsWhenAnIterationChangesNothing) {
+    const VBxOutput output = vbx.refine({{1, 0}}, /*initialClusters=*/std::vector{0});
+    ASSERT_EQ(output.elbos.size(), 2u);
+    EXPECT_NEAR(output.elbos[0], -0.22794049, 1e-8);
+    EXPECT_NEAR(output.elbos[1], -0.22794049, 1e-8);
+}
 
-    const VBxOutput single = clustering.refine({{1, 0}}, std::vector{0});
-    ASSERT_EQ(single.elbos.size(), 2u);
-    EXPECT_NEAR(single.elbos[0], -0.22794049, 1e-8);
-    EXPECT_NEAR(single.elbos[1], -0.22794049, 1e-8);
+TEST(VBxClustering, ASpeakerWithTooLittleEvidenceFades) {
+    // The second speaker loses their only embedding, and nearly all of their share.
+    const VBxOutput output =
+        vbx.refine({{10, 0}, {10, 1}, {0, 10}}, /*initialClusters=*/std::vector{0, 0, 1});
+    EXPECT_THAT(output.hardClusters, ElementsAre(0, 0, 0));
+    EXPECT_EQ(output.assignedClusterCount(), 1);
+    EXPECT_EQ(output.activeClusterCount(), 2);
+    EXPECT_NEAR(output.pi[0], 0.999978, 1e-6);
+    EXPECT_NEAR(output.pi[1], 0.000022, 1e-6);
+    ASSERT_EQ(output.elbos.size(), 18u);
+    EXPECT_NEAR(output.elbos.front(), -10.77225947, 1e-8);
+    EXPECT_NEAR(output.elbos.back(), -9.84368934, 1e-8);
+}
 
-    const VBxOutput faded = clustering.refine({{10, 0}, {10, 1}, {0, 10}}, std::vector{0, 0, 1});
-    ASSERT_EQ(faded.elbos.size(), 18u);
-    EXPECT_NEAR(faded.elbos.front(), -10.77225947, 1e-8);
-    EXPECT_NEAR(faded.elbos.back(), -9.84368934, 1e-8);
-    EXPECT_NEAR(faded.pi[0], 0.999978, 1e-6);
-    EXPECT_NEAR(faded.pi[1], 0.000022, 1e-6);
-    EXPECT_THAT(faded.hardClusters, ElementsAre(0, 0, 0));
-    EXPECT_EQ(faded.assignedClusterCount(), 1);
-    EXPECT_EQ(faded.activeClusterCount(), 2);
-
-    EXPECT_EQ(clustering.refine({}, {}).numClusters, 0);
-    // Labels may have gaps: the second of two speakers gets the rest.
-    EXPECT_EQ(clustering.refine({{1, 0}, {0, 1}}, std::vector{0, 2}).gamma.columns(), 2u);
+TEST(VBxClustering, CountsTheInitialSpeakers) {
+    EXPECT_EQ(vbx.refine({}, {}).numClusters, 0);
+    // Labels may have gaps: here, 2 stands for the second of two speakers.
+    EXPECT_EQ(vbx.refine({{1, 0}, {0, 1}}, std::vector{0, 2}).gamma.columns(), 2u);
 }
 
 TEST(SpeakerCountConstraints, ReconcilesContradictoryCounts) {
@@ -187,8 +211,11 @@ TEST(SpeakerCountConstraints, ReconcilesContradictoryCounts) {
         SpeakerCountConstraints expected;
     };
     const std::vector<Row> rows{
-        {10, 3, 2, 5, {3, 3, 3}},     {3, {}, 5, {}, {3, 3, 3}},  {10, {}, 4, 2, {2, 2, 2}},
-        {10, {}, 2, {}, {{}, 2, 10}}, {10, {}, -1, 0, {1, 1, 1}},
+        {10, 3, 2, 5, {3, 3, 3}},     // the exact number counts
+        {3, {}, 5, {}, {3, 3, 3}},    // each speaker needs an embedding
+        {10, {}, 4, 2, {2, 2, 2}},    // the maximum counts
+        {10, {}, 2, {}, {{}, 2, 10}}, // no contradiction
+        {10, {}, -1, 0, {1, 1, 1}},   // there is at least one speaker
     };
     for (const Row& row : rows)
         EXPECT_EQ(SpeakerCountConstraints::resolve(row.embeddings, row.exactly, row.min, row.max),
@@ -197,7 +224,8 @@ TEST(SpeakerCountConstraints, ReconcilesContradictoryCounts) {
 
 TEST(SpeakerCountConstraints, ReclustersIfTheCountIsOutOfBounds) {
     const Matrix<double> embeddings = directions({0, 1, 90, 91, 180, 181});
-    // `winners` speakers win at least one row each, and `active` ones have more than a trace.
+    // "Winners" are speakers who are the most likely one for an embedding. "Active" are those who have a
+    // share overall. If one of these two counts is out of bounds, it is corrected.
     const auto output = [&](int winners, int active) {
         VBxOutput result;
         result.numClusters = 4;
@@ -207,19 +235,19 @@ TEST(SpeakerCountConstraints, ReclustersIfTheCountIsOutOfBounds) {
         std::fill_n(result.pi.begin(), active, 1.0 / active);
         return result;
     };
+    const SpeakerCountConstraints twoOrThree{.minSpeakers = 2, .maxSpeakers = 3};
     struct Row {
-        int winners, active, min, max, observed, target;
+        int winners, active, wrongCount, corrected;
     };
-    for (const Row& row : {Row{4, 2, 2, 3, 4, 3}, Row{3, 1, 2, 3, 1, 2}, Row{1, 3, 2, 3, 1, 2}}) {
-        const auto forced = VBxClustering::applyConstraints(output(row.winners, row.active), embeddings,
-                                                            SpeakerCountConstraints{{}, row.min, row.max});
+    for (const Row& row : {Row{4, 2, 4, 3}, Row{3, 1, 1, 2}, Row{1, 3, 1, 2}}) {
+        const auto forced =
+            VBxClustering::applyConstraints(output(row.winners, row.active), embeddings, twoOrThree);
         EXPECT_TRUE(forced.wasAdjusted);
-        EXPECT_EQ(forced.originalClusterCount, row.observed);
-        EXPECT_EQ(forced.numClusters, row.target);
-        EXPECT_EQ(int(forced.centroids.rows()), row.target);
+        EXPECT_EQ(forced.originalClusterCount, row.wrongCount);
+        EXPECT_EQ(forced.numClusters, row.corrected);
+        EXPECT_EQ(int(forced.centroids.rows()), row.corrected);
     }
-    EXPECT_FALSE(VBxClustering::applyConstraints(output(2, 3), embeddings, SpeakerCountConstraints{{}, 2, 3})
-                     .wasAdjusted);
+    EXPECT_FALSE(VBxClustering::applyConstraints(output(2, 3), embeddings, twoOrThree).wasAdjusted);
     EXPECT_FALSE(VBxClustering::applyConstraints(output(4, 4), embeddings, std::nullopt).wasAdjusted);
 }
 
@@ -230,7 +258,6 @@ TEST(Clustering, EndsWhenItsTaskIsCancelled) {
     cancelled.cancel();
     const platform::CancellationScope scope(cancelled);
     EXPECT_THROW(AHCClustering::cluster(points, 0.5), platform::CancellationError);
-    EXPECT_THROW(VBxClustering({}, {1, 1}).refine(points, labels), platform::CancellationError);
-    EXPECT_THROW(KMeansClustering::clusterWithCentroidsNInit(points, 2, 9, 9, 0),
-                 platform::CancellationError);
+    EXPECT_THROW(vbx.refine(points, labels), platform::CancellationError);
+    EXPECT_THROW(kMeans(points, 2), platform::CancellationError);
 }

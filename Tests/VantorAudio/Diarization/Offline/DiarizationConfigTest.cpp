@@ -11,21 +11,29 @@
 
 using namespace vantor;
 
+namespace {
+
+const PipelineTimings timings(/*modelCompilation=*/1, /*audioLoading=*/0, /*segmentation=*/2,
+                              /*embeddingExtraction=*/2, /*speakerClustering=*/0, /*postProcessing=*/0);
+
+} // namespace
+
 TEST(OfflineDiarizerConfig, ReportsTheFirstInvalidSetting) {
     EXPECT_NO_THROW(OfflineDiarizerConfig{}.validate());
     EXPECT_EQ(OfflineDiarizerConfig{}.samplesPerWindow(), 160000);
     EXPECT_EQ(OfflineDiarizerConfig{}.samplesPerStep(), 32000);
 
+    // The first two cases have two invalid settings each.
     using Config = OfflineDiarizerConfig;
     const std::vector<std::pair<std::function<void(Config&)>, std::string>> cases{
         {[](Config& c) { c.clustering.threshold = 3, c.segmentation.stepRatio = 0; },
          "Invalid configuration: clustering.threshold must be within (0, 2], got 3.0"},
+        {[](Config& c) { c.segmentation.stepRatio = 0, c.embedding.batchSize = 0; },
+         "Invalid configuration: segmentation.stepRatio must be within (0, 1], got 0.0"},
         {[](Config& c) { c.clustering.threshold = std::nan(""); },
          "Invalid configuration: clustering.threshold must be within (0, 2], got nan"},
         {[](Config& c) { c.clustering.warmStartFb = 0; },
          "Invalid configuration: clustering warm-start Fa/Fb must be positive (Fa=0.07, Fb=0.0)"},
-        {[](Config& c) { c.segmentation.stepRatio = 0, c.embedding.batchSize = 0; },
-         "Invalid configuration: segmentation.stepRatio must be within (0, 1], got 0.0"},
         {[](Config& c) { c.segmentation.windowDurationSeconds = INFINITY; },
          "Invalid configuration: segmentation.windowDurationSeconds must be at most 3600, got inf"},
         {[](Config& c) { c.segmentation.windowDurationSeconds = 1e-6; },
@@ -43,63 +51,54 @@ TEST(OfflineDiarizerConfig, ReportsTheFirstInvalidSetting) {
     for (const auto& [change, message] : cases) {
         Config config;
         change(config);
-        try {
-            config.validate();
-            ADD_FAILURE() << "passed: " << message;
-        } catch (const OfflineDiarizationError& error) {
-            EXPECT_EQ(error.what(), message);
-        }
+        EXPECT_THAT([&] { config.validate(); }, testing::ThrowsMessage<OfflineDiarizationError>(message));
     }
 }
 
 TEST(OfflineDiarizerConfig, MapsEachFlatSetting) {
-    auto config = OfflineDiarizerConfig::flat({.clusteringThreshold = 1,
-                                               .Fa = 2,
-                                               .Fb = 3,
-                                               .windowDuration = 4,
-                                               .sampleRate = 5,
-                                               .segmentationStepRatio = 6,
-                                               .embeddingBatchSize = 7,
-                                               .embeddingExcludeOverlap = false,
-                                               .embeddingSkipStrategy = 8.0f,
-                                               .minSegmentDuration = 9,
-                                               .minGapDuration = 10,
-                                               .exclusiveSegments = true,
-                                               .speechOnsetThreshold = 11,
-                                               .speechOffsetThreshold = 12,
-                                               .segmentationMinDurationOn = 13,
-                                               .segmentationMinDurationOff = 14,
-                                               .maxVBxIterations = 15,
-                                               .convergenceTolerance = 16,
-                                               .embeddingExportPath = "17"});
-    const OfflineDiarizerConfig expected{.segmentation = {4, 5, 13, 14, 6, 11, 12, 32},
-                                         .embedding = {7, false, 9, 8.0f},
-                                         .clustering = {1, 2, 3, {}, {}, {}, true},
-                                         .vbx = {15, 16},
-                                         .postProcessing = {10, true},
-                                         .zeroVoteReembed = {false, 0.4},
-                                         .exportSettings = {"17"}};
-    EXPECT_EQ(config, expected);
-    EXPECT_EQ(OfflineDiarizerConfig::flat({}), OfflineDiarizerConfig());
-    config.minGapDuration() = 0.5;
-    EXPECT_EQ(config.postProcessing.minGapDurationSeconds, 0.5);
+    // Each setting gets a number of its own, even if it makes no sense.
+    OfflineDiarizerConfig::FlatSettings flat;
+    OfflineDiarizerConfig nested;
+    flat.clusteringThreshold = nested.clustering.threshold = 1;
+    flat.Fa = nested.clustering.warmStartFa = 2; // the weight of the evidence
+    flat.Fb = nested.clustering.warmStartFb = 3; // the strength of the regularisation
+    flat.windowDuration = nested.segmentation.windowDurationSeconds = 4;
+    flat.sampleRate = nested.segmentation.sampleRate = 5;
+    flat.segmentationStepRatio = nested.segmentation.stepRatio = 6;
+    flat.embeddingBatchSize = nested.embedding.batchSize = 7;
+    flat.embeddingExcludeOverlap = nested.embedding.excludeOverlap = false;
+    flat.embeddingSkipStrategy = nested.embedding.skipStrategy = 8.0f;
+    flat.minSegmentDuration = nested.embedding.minSegmentDurationSeconds = 9;
+    flat.minGapDuration = nested.postProcessing.minGapDurationSeconds = 10;
+    flat.exclusiveSegments = nested.postProcessing.exclusiveSegments = true;
+    flat.speechOnsetThreshold = nested.segmentation.speechOnsetThreshold = 11;
+    flat.speechOffsetThreshold = nested.segmentation.speechOffsetThreshold = 12;
+    flat.segmentationMinDurationOn = nested.segmentation.minDurationOn = 13;
+    flat.segmentationMinDurationOff = nested.segmentation.minDurationOff = 14;
+    flat.maxVBxIterations = nested.vbx.maxIterations = 15;
+    flat.convergenceTolerance = nested.vbx.convergenceTolerance = 16;
+    flat.embeddingExportPath = nested.exportSettings.embeddingsPath = "17";
+    EXPECT_EQ(OfflineDiarizerConfig::fromFlat(flat), nested);
+    EXPECT_EQ(OfflineDiarizerConfig::fromFlat({}), OfflineDiarizerConfig());
+    // The flat names are also functions, which return references.
+    nested.minGapDuration() = 0.5;
+    EXPECT_EQ(nested.postProcessing.minGapDurationSeconds, 0.5);
 }
 
 TEST(PipelineTimings, ComputesPercentagesAndTheSlowestStage) {
-    const PipelineTimings timings(1, 0, 2, 2, 0, 0);
     EXPECT_EQ(timings.totalInferenceSeconds, 4);
     EXPECT_EQ(timings.totalProcessingSeconds, 5);
     EXPECT_EQ(timings.stagePercentages().at("Segmentation"), 40);
-    EXPECT_EQ(timings.bottleneckStage(), "Segmentation");
+    EXPECT_EQ(timings.bottleneckStage(), "Segmentation") << "the first of two equally slow ones";
 
     const PipelineTimings idle(0, 0, 0, 0, 0, 0);
     EXPECT_TRUE(idle.stagePercentages().empty());
     EXPECT_EQ(idle.bottleneckStage(), "Model Compilation");
 }
 
-TEST(PipelineTimings, StoredTotalsAreKept) {
-    platform::Json json = PipelineTimings(1, 0, 2, 2, 0, 0).toJson();
-    json.set("totalProcessingSeconds", 99);
+TEST(DiarizationResult, TimingsAndEmbeddingsAreReadAsTheyWereStored) {
+    platform::Json json = timings.toJson();
+    json.set("totalProcessingSeconds", 99); // isn't the sum of the stages
     EXPECT_EQ(PipelineTimings::fromJson(json).totalProcessingSeconds, 99);
 
     const ChunkEmbedding embedding{"S1", 3, 1, 0.5, 2.25, {0.1f, -2}, {0.1, 1e-300}};

@@ -19,13 +19,24 @@ protected:
 
     void publish() { server.add(repository, test::contentsOf(voices / "speaker-diarization")); }
     void install() { files::copy(voices / "speaker-diarization", folder); }
+
+    /// Expects that preparing the files fails, but keeps them, and sends `requests` requests to the hub.
+    void expectKept(const char* why, std::size_t requests) {
+        const std::size_t before = server.hub.requests().size();
+        EXPECT_THROW(OfflineDiarizerManager().prepareModels(root.path()), platform::Error) << why;
+        EXPECT_TRUE(files::exists(folder / "Segmentation.mlmodelc/model.mil")) << why;
+        EXPECT_EQ(server.hub.requests().size() - before, requests) << why;
+    }
+    /// The hub is asked for its latest commit, then for the list of its files.
+    static constexpr std::size_t commitRequest = 1, listRequest = 1;
+    const std::string listAddress = std::string("/api/models/") + repository + "/tree/main";
 };
 
 TEST_F(DiarizerFiles, AreDownloadedAndProcessAnAudioFile) {
     publish();
     OfflineDiarizerManager manager;
     manager.prepareModels(root.path());
-    EXPECT_EQ(transfers(), 17u);
+    EXPECT_EQ(transfers(), 17u) << "one for each file";
     const auto result = manager.process(voices / "meetings" / "meeting1.flac");
     EXPECT_GT(result.segments.size(), 1u);
     EXPECT_GT(result.timings->audioLoadingSeconds, 0);
@@ -42,7 +53,7 @@ TEST_F(DiarizerFiles, DamagedParametersAreDownloadedAgain) {
               files::read(voices / "speaker-diarization/plda-parameters.json"));
 }
 
-TEST_F(DiarizerFiles, UnreadableParametersAreDownloadedAgain) {
+TEST_F(DiarizerFiles, AFolderInPlaceOfAFileIsReplaced) {
     publish();
     install();
     files::remove(folder / "plda-parameters.json");
@@ -55,27 +66,21 @@ TEST_F(DiarizerFiles, StayWhileAnotherProgramHoldsTheLock) {
     publish();
     install();
     const ModelHub::Lock held({.repo = Repo::diarizer, .directory = root.path()});
-    const platform::Task<> reload([&] { OfflineDiarizerManager().prepareModels(root.path(), {}, true); });
+    const platform::Task<> reload(
+        [&] { OfflineDiarizerManager().prepareModels(root.path(), {}, /*forceRedownload=*/true); });
     EXPECT_FALSE(reload.waitFor(0.3));
     EXPECT_TRUE(files::exists(folder / "FBank.mlmodelc"));
     reload.cancel();
     EXPECT_THROW(reload.value(), platform::CancellationError);
 }
 
-TEST_F(DiarizerFiles, StayWhenTheyCannotBeReplaced) {
-    const std::string list = std::string("/api/models/") + repository + "/tree/main";
-    const auto expectKept = [&](const char* what, std::size_t requests) {
-        const std::size_t before = server.hub.requests().size();
-        EXPECT_THROW(OfflineDiarizerManager().prepareModels(root.path()), platform::Error) << what;
-        EXPECT_TRUE(files::exists(folder / "Segmentation.mlmodelc/model.mil")) << what;
-        EXPECT_EQ(server.hub.requests().size() - before, requests) << what;
-    };
+TEST_F(DiarizerFiles, StayWhenAMissingOneCannotBeDownloaded) {
     install();
     files::remove(folder / "FBank.mlmodelc");
-    server.hub.on(list, {.sendsNothing = true});
-    expectKept("the connection is lost", 4);
-    server.hub.on(list, {.body = "[{\"type\":"});
-    expectKept("the hub's answer is cut", 2);
+    server.hub.on(listAddress, {.sendsNothing = true}); // hangs up without an answer
+    expectKept("the connection is lost, so it is tried three times", commitRequest + 3 * listRequest);
+    server.hub.on(listAddress, {.body = "[{\"type\":"});
+    expectKept("the hub's answer is cut", commitRequest + listRequest);
     {
         const platform::Cancellation cancellation;
         cancellation.cancel();
@@ -84,15 +89,22 @@ TEST_F(DiarizerFiles, StayWhenTheyCannotBeReplaced) {
     }
     ModelHub::setOfflineMode(true);
     expectKept("offline", 0);
-    files::copy(voices / "speaker-diarization/FBank.mlmodelc", folder / "FBank.mlmodelc");
-    const std::string parameters = files::read(folder / "plda-parameters.json");
-    files::write(folder / "plda-parameters.json", "{");
-    expectKept("offline, damaged", 0);
     ModelHub::setOfflineMode(false);
-    server.hub.on(list, {.status = 500, .body = "{}"});
-    expectKept("the hub is out of order, damaged", 2);
+}
 
-    files::write(folder / "plda-parameters.json", parameters);
+TEST_F(DiarizerFiles, StayWhenADamagedOneCannotBeReplaced) {
+    install();
+    files::write(folder / "plda-parameters.json", "{");
+    ModelHub::setOfflineMode(true);
+    expectKept("offline", 0);
+    ModelHub::setOfflineMode(false);
+    server.hub.on(listAddress, {.status = 500, .body = "{}"});
+    expectKept("the hub is out of order", commitRequest + listRequest);
+}
+
+TEST_F(DiarizerFiles, AreUsedWhenAForcedDownloadFails) {
+    install();
+    server.hub.on(listAddress, {.status = 500, .body = "{}"});
     OfflineDiarizerManager().prepareModels(root.path(), {}, /*forceRedownload=*/true);
     EXPECT_TRUE(logged("Failed to purge diarizer cache during forced reload"));
 }

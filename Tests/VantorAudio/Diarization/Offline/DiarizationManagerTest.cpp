@@ -8,6 +8,7 @@
 #include "VantorAudio/Diarization/Offline/OfflineDiarizerManager.h"
 #include "VantorAudio/Foundation/AudioSampleSource.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -20,17 +21,21 @@ using testing::ElementsAre;
 
 namespace {
 
-constexpr int rate = 100;
+constexpr int rate = 100, samplesPerFrame = 10;
 
-/// Returns a meeting at 100 Hz from one digit per tenth of a second: the speaker, or 0 for nobody. The
-/// samples are the digits.
+/// Returns a meeting from a digit for each tenth of a second: the speaker, or 0 for nobody. There are 100
+/// samples per second, which have the digits as values.
 std::vector<float> meeting(const std::string& turns) {
     std::vector<float> samples;
-    for (char who : turns) samples.insert(samples.end(), rate / 10, float(who - '0'));
+    for (char who : turns) samples.insert(samples.end(), samplesPerFrame, float(who - '0'));
     return samples;
 }
+const std::string threeTurns = "00111111111111110000222222222222222200001111111111111100";
 
-/// Networks that read those digits: ten frames in a window of one second. Each voice has its own axis.
+/// An embedding has this value in the element with the speaker's digit, and zeros elsewhere.
+constexpr float voiceStrength = 30;
+
+/// Networks that read those digits: ten frames in a window of one second.
 struct DigitNetworks {
     OfflineDiarizerConfig config;
     std::function<void()> beforeSegmentation = [] {};
@@ -48,33 +53,29 @@ struct DigitNetworks {
             const auto audio = *input.multiArray("audio");
             const auto output = zeros({audio.shape()[0], 10, 7});
             for (std::int64_t window = 0; window < audio.shape()[0]; ++window)
-                for (std::int64_t frame = 0; frame < 10; ++frame)
-                    output.set({window, frame, std::int64_t(audio[{window, 0, frame * rate / 10}])}, 9);
+                for (std::int64_t frame = 0; frame < 10; ++frame) {
+                    const auto digit = std::int64_t(audio[{window, 0, frame * samplesPerFrame}]);
+                    output.set({window, frame, digit}, /*score=*/9);
+                }
             return {{"segments", output}};
         });
         auto fbank = makeModel({{"audio", {{1, 1, rate}}}}, {{"fbank_features", {}}},
                                [](const platform::MLFeatureProvider& input) -> Outputs {
                                    return {{"fbank_features", *input.multiArray("audio")}};
                                });
-        auto embedding = makeModel({{"fbank_features", {}}, {"weights", {{1, 10}}}}, {{"embedding", {}}},
-                                   [this](const platform::MLFeatureProvider& input) -> Outputs {
-                                       beforeEmbedding();
-                                       const auto output = zeros({1, 256});
-                                       const auto sound = *input.multiArray("fbank_features");
-                                       const auto weights = *input.multiArray("weights");
-                                       for (std::int64_t frame = 0; frame < 10; ++frame)
-                                           if (weights[frame] > 0)
-                                               output.set(std::int64_t(sound[frame * 10]), 30);
-                                       return {{"embedding", output}};
-                                   });
-        auto plda = makeModel({}, {}, [](const platform::MLFeatureProvider& input) -> Outputs {
-            const auto given = *input.multiArray("embeddings");
-            const auto rho = zeros({given.shape()[0], 128});
-            for (std::int64_t i = 0; i < given.shape()[0]; ++i)
-                for (std::int64_t k = 0; k < 128; ++k) rho.set({i, k}, given[{i, k}]);
-            return {{"rho", rho}};
-        });
-        return {segmentation, fbank, embedding, plda, std::vector<double>(128, 1)};
+        auto embedding =
+            makeModel({{"fbank_features", {}}, {"weights", {{1, 10}}}}, {{"embedding", {}}},
+                      [this](const platform::MLFeatureProvider& input) -> Outputs {
+                          beforeEmbedding();
+                          const auto output = zeros({1, 256});
+                          const auto sound = *input.multiArray("fbank_features");
+                          const auto weights = *input.multiArray("weights");
+                          for (std::int64_t frame = 0; frame < 10; ++frame)
+                              if (weights[frame] > 0)
+                                  output.set(std::int64_t(sound[frame * samplesPerFrame]), voiceStrength);
+                          return {{"embedding", output}};
+                      });
+        return {segmentation, fbank, embedding, projection(), std::vector<double>(128, 1)};
     }
 
     OfflineDiarizerManager manager() {
@@ -84,18 +85,13 @@ struct DigitNetworks {
     }
 };
 
+/// Returns lines like "S1 0.2-1.6": the speaker, and when they talk.
 std::vector<std::string> turns(const DiarizationResult& result) {
     std::vector<std::string> lines;
-    for (const auto& s : result.segments) {
-        char line[64];
-        std::snprintf(line, sizeof line, "%s %.1f %.1f", s.speakerId.c_str(), s.startTimeSeconds,
-                      s.endTimeSeconds);
-        lines.emplace_back(line);
-    }
+    for (const auto& s : result.segments)
+        lines.push_back(fmt::format("{} {:.1f}-{:.1f}", s.speakerId, s.startTimeSeconds, s.endTimeSeconds));
     return lines;
 }
-
-const std::string threeTurns = "00111111111111110000222222222222222200001111111111111100";
 
 } // namespace
 
@@ -103,20 +99,21 @@ TEST(OfflineDiarizerManager, TellsSpeakersApart) {
     DigitNetworks networks;
     networks.config.exposeChunkEmbeddings = true;
     std::vector<int> progress;
-    int expected = 0;
+    int announcedWindows = 0;
     const auto result = networks.manager().process(meeting(threeTurns), [&](int window, int windows) {
         progress.push_back(window);
-        expected = windows;
+        announcedWindows = windows;
     });
-    EXPECT_THAT(turns(result), ElementsAre("S1 0.2 1.6", "S2 2.0 3.6", "S1 4.0 5.4"));
-    EXPECT_EQ(expected, 28);
-    EXPECT_EQ(progress.size(), 28u);
-    EXPECT_EQ(progress.back(), 28);
+    EXPECT_THAT(turns(result), ElementsAre("S1 0.2-1.6", "S2 2.0-3.6", "S1 4.0-5.4"));
+    constexpr int windows = 28; // 5.6 seconds, with a window every 0.2 s
+    EXPECT_EQ(announcedWindows, windows);
+    EXPECT_EQ(std::ssize(progress), windows);
+    EXPECT_EQ(progress.back(), windows);
     EXPECT_EQ(result.speakerDatabase->size(), 2u);
-    EXPECT_GT(result.speakerDatabase->at("S2")[2], 20);
+    EXPECT_GT(result.speakerDatabase->at("S2")[/*digit=*/2], voiceStrength * 2 / 3);
     for (const ChunkEmbedding& embedding : *result.chunkEmbeddings)
         EXPECT_EQ(embedding.speakerId, embedding.speakerIndex == 0 ? "S1" : "S2");
-    EXPECT_EQ(result.timings->bottleneckStage().empty(), false);
+    EXPECT_FALSE(result.timings->bottleneckStage().empty());
 }
 
 TEST(OfflineDiarizerManager, ProcessesOnlyTheNewPartOfALongerRecording) {
@@ -124,20 +121,23 @@ TEST(OfflineDiarizerManager, ProcessesOnlyTheNewPartOfALongerRecording) {
     networks.config.segmentation.batchSize = 1;
     networks.config.segmentation.stepRatio = 0.13; // offsets that no float represents exactly
     // Within a batch, embeddings may be reused, so batches have to begin at the same windows every time.
-    networks.config.embedding.skipStrategy = 0.0f;
+    networks.config.embedding.skipStrategy = 0.0f; // reuses them even if they aren't similar at all
     networks.config.embedding.batchSize = 3;
     std::atomic<int> predictions = 0;
     networks.beforeSegmentation = [&] { ++predictions; };
     auto manager = networks.manager();
     const auto whole = manager.prepare(meeting(threeTurns));
+    constexpr int windows = 44; // 5.6 seconds, with a window every 0.13 s
     PreparedDiarization grown;
     const std::vector<float> samples = meeting(threeTurns);
-    for (const std::size_t length : {1, 47, 100, 101, 213, 213, 299, 407, 512, 560}) {
+    for (const std::size_t length :
+         {1, 47, 100, 101, 213, 213, 299, 407, 512, 560}) { // 213 twice: nothing is new
         predictions = 0;
-        grown = manager.prepare(std::make_shared<ArrayAudioSampleSource>(
-                                    std::vector(samples.begin(), samples.begin() + std::ptrdiff_t(length))),
-                                0, {}, grown.audioSource ? &grown : nullptr);
-        EXPECT_LE(predictions, 22) << length; // of 44, including a warm-up
+        const auto recording = std::make_shared<ArrayAudioSampleSource>(
+            std::vector(samples.begin(), samples.begin() + std::ptrdiff_t(length)));
+        const PreparedDiarization* const earlier = length == 1 ? nullptr : &grown;
+        grown = manager.prepare(recording, /*audioLoadingSeconds=*/0, /*progressCallback=*/{}, earlier);
+        EXPECT_LE(predictions, windows / 2) << "at most half of them are new; length " << length;
     }
     EXPECT_EQ(grown.segmentation.numChunks, whole.segmentation.numChunks);
     EXPECT_EQ(grown.segmentation.chunkOffsets, whole.segmentation.chunkOffsets);
@@ -158,10 +158,10 @@ TEST(OfflineDiarizerManager, RespectsAGivenSpeakerCount) {
     DigitNetworks networks;
     networks.config = networks.config.withSpeakersExactly(1);
     EXPECT_THAT(turns(networks.manager().process(meeting(threeTurns))),
-                ElementsAre("S1 0.2 1.6", "S1 2.0 3.6", "S1 4.0 5.4"));
+                ElementsAre("S1 0.2-1.6", "S1 2.0-3.6", "S1 4.0-5.4"));
 }
 
-TEST(OfflineDiarizerManager, TheFirstFailureEndsBothWorkers) {
+TEST(OfflineDiarizerManager, ReportsWhyItFailed) {
     const auto failure = [](DigitNetworks& networks, const std::string& digits) -> std::string {
         try {
             networks.manager().process(meeting(digits));
@@ -174,7 +174,7 @@ TEST(OfflineDiarizerManager, TheFirstFailureEndsBothWorkers) {
     EXPECT_EQ(failure(silent, ""), "No speech detected in audio");
     EXPECT_EQ(failure(silent, "000000000000"), "No speech detected in audio");
 
-    // The warm-ups fail too, but that is no reason to stop.
+    // The networks work at the same time. If one fails, the other stops as well.
     DigitNetworks deaf;
     deaf.beforeSegmentation = [] { throw std::runtime_error("deaf"); };
     EXPECT_EQ(failure(deaf, threeTurns), "deaf");
@@ -187,7 +187,7 @@ TEST(OfflineDiarizerManager, TheFirstFailureEndsBothWorkers) {
     EXPECT_EQ(failure(broken, threeTurns),
               "Invalid configuration: segmentation.stepRatio must be within (0, 1], got 0.0");
     EXPECT_THROW(broken.manager().process(platform::Path("/no/such/file")), OfflineDiarizationError)
-        << "before the file is read";
+        << "the settings must be checked before the file is read";
 }
 
 TEST(OfflineDiarizerManager, CancellingEndsIt) {
@@ -199,17 +199,16 @@ TEST(OfflineDiarizerManager, CancellingEndsIt) {
     EXPECT_THROW(manager.process(meeting(threeTurns)), platform::CancellationError);
 }
 
-TEST(OfflineDiarizerManager, AssignsInvalidEmbeddingsButDoesNotTrainOnThem) {
+TEST(OfflineDiarizerManager, ClustersDespiteInvalidEmbeddings) {
     DigitNetworks networks;
     auto manager = networks.manager();
     auto prepared = manager.prepare(meeting(threeTurns));
     const auto before = turns(manager.cluster(prepared));
-    for (std::size_t i = 0; i < prepared.timedEmbeddings.size(); i += 5)
-        prepared.timedEmbeddings[i].embedding256[7] = std::numeric_limits<float>::quiet_NaN();
+    for (std::size_t i = 0; i < prepared.timedEmbeddings.size(); i += 5) // a fifth of them
+        prepared.timedEmbeddings[i].embedding256[0] = std::numeric_limits<float>::quiet_NaN();
     EXPECT_EQ(turns(manager.cluster(prepared)).size(), before.size());
-    // Even without any valid embedding, clustering works.
-    for (auto& embedding : prepared.timedEmbeddings)
-        embedding.embedding256[7] = std::numeric_limits<float>::infinity();
+    for (auto& embedding : prepared.timedEmbeddings) // all of them
+        embedding.embedding256[0] = std::numeric_limits<float>::infinity();
     EXPECT_NO_THROW(manager.cluster(prepared));
 }
 
@@ -217,16 +216,22 @@ TEST(OfflineDiarizerManager, KeepsTheInitialClustersWithoutProjectedFeatures) {
     DigitNetworks networks;
     auto manager = networks.manager();
     auto prepared = manager.prepare(meeting(threeTurns));
-    for (auto& embedding : prepared.timedEmbeddings) embedding.rho128.clear();
+    for (auto& embedding : prepared.timedEmbeddings) embedding.rho128.clear(); // the projected features
     const auto result = manager.cluster(prepared);
-    EXPECT_THAT(turns(result), ElementsAre("S1 0.2 1.6", "S2 2.0 3.6", "S1 4.0 5.4"));
-    EXPECT_FLOAT_EQ(result.speakerDatabase->at("S2")[2], 30);
+    EXPECT_THAT(turns(result), ElementsAre("S1 0.2-1.6", "S2 2.0-3.6", "S1 4.0-5.4"));
+    EXPECT_FLOAT_EQ(result.speakerDatabase->at("S2")[/*digit=*/2], voiceStrength);
 }
 
 TEST(ConstrainedClusterAssignment, SpeakersOfOneWindowAreDifferentPersons) {
-    const platform::Matrix<double> scores{{.9, .8}, {.9, .1}, {.9, .1}, {.2, .1}, {.1, .2}, {.3, .3}};
-    EXPECT_THAT(ConstrainedClusterAssignment::assign(scores, std::vector{0, 0, 4, 2, 2, 2}),
-                ElementsAre(1, 0, 0, 0, -2, 1));
+    // How similar each voice is to two known persons.
+    const platform::Matrix<double> scores{
+        {.9, .8}, {.9, .1}, // in window 0; the second can only be person 0, so the first is person 1
+        {.9, .1},           // in window 4
+        {.2, .1}, {.1, .1}, {.1, .3}, // in window 2; one of the three must be somebody else
+    };
+    const std::vector windowOfRow{0, 0, 4, 2, 2, 2};
+    EXPECT_THAT(ConstrainedClusterAssignment::assign(scores, windowOfRow),
+                ElementsAre(1, 0, 0, 0, ConstrainedClusterAssignment::noSpeaker, 1));
 }
 
 TEST(EmbeddingExport, WritesEveryEmbeddingOrLeavesTheFileAlone) {
@@ -234,11 +239,11 @@ TEST(EmbeddingExport, WritesEveryEmbeddingOrLeavesTheFileAlone) {
     const platform::Path file = folder / "embeddings.json";
     std::vector<TimedEmbedding> embeddings(2);
     embeddings[1] = {3, 1, 10, 20, {1, 1}, 0.25, 0.5, {0.1f, -1}, {1e-9}};
-    exportEmbeddings(embeddings, std::vector{-2}, file);
+    exportEmbeddings(embeddings, /*assignments=*/std::vector{5}, file); // the second embedding has none
 
     const auto json = platform::Json::parse(platform::files::read(file));
     ASSERT_EQ(json.array()->size(), 2u);
-    EXPECT_EQ(*json.array()->at(0).find("cluster"), platform::Json(-2));
+    EXPECT_EQ(*json.array()->at(0).find("cluster"), platform::Json(5));
     EXPECT_EQ(
         json.array()->at(1).write(),
         R"({"chunkIndex":3,"speakerIndex":1,"startFrame":10,"endFrame":20,"startTime":0.25,"endTime":0.5,)"

@@ -27,11 +27,12 @@ std::vector<Turn> readTurns(const platform::Path& file) {
 
 } // namespace
 
-/// Compares real networks on real sound with the results of a plain implementation of the same method.
-TEST(SlowMeetings, EveryTurnIsFoundWithinTwoFrames) {
+/// Compares real networks on real sound with the results of a plain implementation of the same method. These
+/// are in the files that end with "-found.txt".
+TEST(SlowDiarizationTests, FindsEveryTurnWithinTwoFrames) {
     OfflineDiarizerManager manager;
     manager.initialize(OfflineDiarizerModels::load(voices));
-    constexpr double twoFrames = 2 * 10.0 / 589;
+    constexpr double twoFrames = 2 * 10.0 / 589; // the networks have 589 frames in ten seconds
     for (int meeting = 1; meeting <= 6; ++meeting) {
         SCOPED_TRACE(meeting);
         const std::string name = "meeting" + std::to_string(meeting);

@@ -1,122 +1,125 @@
+#include "Tests/VantorAudio/Diarization/Offline/DiarizationModels.h"
+#include "VantorAudio/Diarization/Offline/ConstrainedClusterAssignment.h"
 #include "VantorAudio/Diarization/Offline/OfflineReconstruction.h"
-#include "VantorAudio/Diarization/Offline/SegmentationOutput.h"
 #include "VantorAudio/Diarization/Offline/ZeroVoteReembedder.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 using namespace vantor;
+using namespace diarizationModels;
 using platform::Matrix;
 using testing::ElementsAre;
 
 namespace {
 
-/// Returns windows of frames of `frameSeconds`, each written as one digit per local speaker: "110".
-SegmentationOutput windows(double frameSeconds, const std::vector<std::vector<std::string>>& frames,
-                           std::vector<double> offsets) {
-    SegmentationOutput output;
-    output.numChunks = int(frames.size());
-    output.numFrames = int(frames.front().size());
-    output.numSpeakers = 3;
-    output.chunkOffsets = std::move(offsets);
-    output.frameDuration = frameSeconds;
-    for (const auto& window : frames) {
-        Matrix<float> weights;
-        for (const std::string& frame : window) {
-            std::vector<float> row;
-            for (char digit : frame) row.push_back(float(digit - '0'));
-            weights.appendRow(std::span<const float>(row));
-        }
-        output.speakerWeights.push_back(std::move(weights));
-    }
-    return output;
-}
+/// Each window numbers its speakers on its own. So for each window, there is a row like {0, 1, nobody}: the
+/// first two are the speakers 0 and 1 of the recording, and the third isn't recognised.
+constexpr int nobody = ConstrainedClusterAssignment::noSpeaker;
 
+/// Returns lines like "S1 0.00-2.50 quality 1.00".
 std::vector<std::string> summary(const std::vector<TimedSpeakerSegment>& segments) {
     std::vector<std::string> lines;
-    for (const auto& s : segments) {
-        char line[64];
-        std::snprintf(line, sizeof line, "%s %.2f %.2f %.2f", s.speakerId.c_str(), s.startTimeSeconds,
-                      s.endTimeSeconds, s.qualityScore);
-        lines.emplace_back(line);
-    }
+    for (const auto& s : segments)
+        lines.push_back(fmt::format("{} {:.2f}-{:.2f} quality {:.2f}", s.speakerId, s.startTimeSeconds,
+                                    s.endTimeSeconds, s.qualityScore));
     return lines;
 }
 
-const Matrix<double> twoSpeakers{{1, 0}, {0, 1}};
+const Matrix<double> twoSpeakers{{1, 0}, {0, 1}}; ///< their embeddings
 
-/// Returns the turns of a single window whose first two local speakers are the global ones. Their speech is
-/// written with one letter per frame: "111..11".
-std::vector<std::string> turns(OfflineDiarizerConfig config, double frameSeconds, const std::string& first,
-                               const std::string& second) {
-    std::vector<std::string> frames;
-    for (std::size_t i = 0; i < first.size(); ++i)
-        frames.push_back({first[i] == '.' ? '0' : '1', second[i] == '.' ? '0' : '1', '0'});
-    return summary(OfflineReconstruction(config).buildSegments(windows(frameSeconds, {frames}, {0}),
-                                                               {{0, 1, -2}}, twoSpeakers));
+/// Returns the turns in a single window with two speakers.
+std::vector<std::string> turns(const OfflineDiarizerConfig& config, double frameSeconds,
+                               const std::string& first, const std::string& second) {
+    return summary(OfflineReconstruction(config).buildSegments(windows({{first, second}}, frameSeconds),
+                                                               {{0, 1, nobody}}, twoSpeakers));
 }
 
 } // namespace
 
-TEST(OfflineReconstruction, WindowsVoteOnWhoTalks) {
-    const auto output = windows(1, {{"100", "100", "110", "010"}, {"110", "100", "100", "000"}}, {0, 2});
+TEST(OfflineReconstruction, JoinsOverlappingWindows) {
+    // The second window begins at 2 s, and has the two speakers in reverse order.
+    const auto output = windows({{"###.", "..##"}, {"###.", "#..."}}, /*frameSeconds=*/1, {0, 2});
     const auto segments =
-        OfflineReconstruction({}).buildSegments(output, {{0, 1, -2}, {1, 0, -2}}, twoSpeakers);
-    EXPECT_THAT(summary(segments), ElementsAre("S1 0.00 3.00 1.00", "S2 2.00 5.00 1.00"));
+        OfflineReconstruction({}).buildSegments(output, {{0, 1, nobody}, {1, 0, nobody}}, twoSpeakers);
+    EXPECT_THAT(summary(segments), ElementsAre("S1 0.00-3.00 quality 1.00", "S2 2.00-5.00 quality 1.00"));
     EXPECT_THAT(segments[1].embedding, ElementsAre(0, 1));
 }
 
-TEST(OfflineReconstruction, RoundsSpeakerCountsToEvenAndAssignsUnknownSpeech) {
-    // Averages of 0.5 and 1.5 speakers are rounded to the even neighbour.
-    const auto even = windows(1, {{"100", "110"}, {"000", "100"}}, {0, 0});
-    EXPECT_THAT(summary(OfflineReconstruction({}).buildSegments(even, {{0, 1, -2}, {0, 1, -2}}, twoSpeakers)),
-                ElementsAre("S1 1.00 2.00 1.00", "S2 1.00 2.00 1.00"));
+TEST(OfflineReconstruction, RoundsHalfASpeakerToAnEvenNumber) {
+    // Both windows cover the same time. In its first second, 0.5 speakers talk on average, then 1.5.
+    const auto output = windows({{"##", ".#"}, {".#", ".."}}, /*frameSeconds=*/1, {0, 0});
+    const Matrix<int> sameOrder{{0, 1, nobody}, {0, 1, nobody}};
+    EXPECT_THAT(summary(OfflineReconstruction({}).buildSegments(output, sameOrder, twoSpeakers)),
+                ElementsAre("S1 1.00-2.00 quality 1.00", "S2 1.00-2.00 quality 1.00"));
+}
 
-    const auto unassigned = windows(1, {{"001", "001"}}, {0});
-    EXPECT_THAT(summary(OfflineReconstruction({}).buildSegments(unassigned, {{0, 1, -2}}, twoSpeakers)),
-                ElementsAre("S1 0.00 2.00 0.00"));
-    const auto without = OfflineReconstruction({}).buildSegments(unassigned, {}, {});
-    EXPECT_THAT(summary(without), ElementsAre("S1 0.00 2.00 0.00"));
-    EXPECT_TRUE(without[0].embedding.empty());
+TEST(OfflineReconstruction, GuessesTheFirstSpeakerIfNobodyIsRecognised) {
+    const auto output = windows({{"..", "..", "##"}}, /*frameSeconds=*/1);
+    EXPECT_THAT(summary(OfflineReconstruction({}).buildSegments(output, {{0, 1, nobody}}, twoSpeakers)),
+                ElementsAre("S1 0.00-2.00 quality 0.00"));
+    const auto withoutSpeakers = OfflineReconstruction({}).buildSegments(output, {}, {});
+    EXPECT_THAT(summary(withoutSpeakers), ElementsAre("S1 0.00-2.00 quality 0.00"));
+    EXPECT_TRUE(withoutSpeakers[0].embedding.empty());
 }
 
 TEST(OfflineReconstruction, ClosesShortGapsAndDropsShortTurns) {
     OfflineDiarizerConfig config;
     config.postProcessing.minGapDurationSeconds = 0.5;
-    EXPECT_THAT(turns(config, 0.25, "1111..1111", ".........."), ElementsAre("S1 0.00 2.50 1.00"));
-    EXPECT_THAT(turns(config, 0.25, "1111...111", ".........."), ElementsAre("S1 0.00 1.00 1.00"));
+    EXPECT_THAT(turns(config, /*frameSeconds=*/0.25, "####..####", ".........."),
+                ElementsAre("S1 0.00-2.50 quality 1.00"));
+    // A longer gap stays. The second turn is dropped, because it lasts less than a second.
+    EXPECT_THAT(turns(config, 0.25, "####...###", ".........."), ElementsAre("S1 0.00-1.00 quality 1.00"));
     // Another speaker who starts in between keeps the turns apart.
-    EXPECT_THAT(turns(config, 0.5, "111.111", ".111..."),
-                ElementsAre("S1 0.00 1.50 1.00", "S2 0.50 2.00 1.00", "S1 2.00 3.50 1.00"));
-
-    config.postProcessing.exclusiveSegments = true;
-    EXPECT_THAT(turns(config, 0.5, "111.111", ".111..."),
-                ElementsAre("S1 0.00 1.50 1.00", "S1 2.00 3.50 1.00"));
-    EXPECT_THAT(turns(config, 0.5, "111....", ".11111."),
-                ElementsAre("S1 0.00 1.50 1.00", "S2 1.50 3.00 0.60"));
+    EXPECT_THAT(
+        turns(config, 0.5, "###.###", ".###..."),
+        ElementsAre("S1 0.00-1.50 quality 1.00", "S2 0.50-2.00 quality 1.00", "S1 2.00-3.50 quality 1.00"));
 }
 
-TEST(OfflineReconstruction, EmbedsStretchesWithoutVotesSeparately) {
+TEST(OfflineReconstruction, TheLaterTurnLosesTheOverlapOnRequest) {
+    OfflineDiarizerConfig config;
+    config.postProcessing.exclusiveSegments = true;
+    // Three of five frames are left, and as much of the quality.
+    EXPECT_THAT(turns(config, /*frameSeconds=*/0.5, "###....", ".#####."),
+                ElementsAre("S1 0.00-1.50 quality 1.00", "S2 1.50-3.00 quality 0.60"));
+    // Here, only one of three is left. Such a short turn is dropped.
+    EXPECT_THAT(turns(config, 0.5, "###.###", ".###..."),
+                ElementsAre("S1 0.00-1.50 quality 1.00", "S1 2.00-3.50 quality 1.00"));
+}
+
+TEST(OfflineReconstruction, ComparesTheVoiceIfNobodyIsRecognised) {
     OfflineDiarizerConfig config;
     config.zeroVoteReembed.enabled = true;
-    const auto output = windows(1, {{"001", "001", "100", "100"}}, {0});
-    std::vector<std::pair<double, double>> asked;
-    const auto build = [&](std::optional<std::vector<float>> answer) {
-        return summary(OfflineReconstruction(config).buildSegments(output, {{0, 1, -2}}, twoSpeakers,
-                                                                   [&](double start, double end) {
-                                                                       asked.emplace_back(start, end);
-                                                                       return answer;
-                                                                   }));
+    // For two seconds, somebody talks who isn't recognised.
+    const auto output = windows({{"..##", "....", "##.."}}, /*frameSeconds=*/1);
+    std::vector<std::pair<double, double>> embeddedSpans;
+    const auto turnsIfVoiceIs = [&](std::optional<std::vector<float>> embedding) {
+        const auto embedSpan = [&](double start, double end) {
+            embeddedSpans.emplace_back(start, end);
+            return embedding;
+        };
+        return summary(
+            OfflineReconstruction(config).buildSegments(output, {{0, 1, nobody}}, twoSpeakers, embedSpan));
     };
-    EXPECT_THAT(build(std::vector<float>{0, 2}), ElementsAre("S2 0.00 2.00 0.00", "S1 2.00 4.00 1.00"));
-    EXPECT_THAT(build(std::nullopt), ElementsAre("S1 0.00 4.00 0.50"));
-    EXPECT_THAT(build(std::vector<float>{0, 0}), ElementsAre("S1 0.00 4.00 0.50"));
-    EXPECT_THAT(asked, testing::Each(std::pair(0.0, 2.0)));
+    EXPECT_THAT(turnsIfVoiceIs(std::vector<float>{0, 2}), // like that of the second speaker, {0, 1}
+                ElementsAre("S2 0.00-2.00 quality 0.00", "S1 2.00-4.00 quality 1.00"));
+    // Without a usable embedding, the first speaker is a guess.
+    EXPECT_THAT(turnsIfVoiceIs(std::nullopt), ElementsAre("S1 0.00-4.00 quality 0.50"));
+    EXPECT_THAT(turnsIfVoiceIs(std::vector<float>{0, 0}), ElementsAre("S1 0.00-4.00 quality 0.50"));
+    EXPECT_THAT(embeddedSpans, testing::Each(std::pair(0.0, 2.0)));
+}
 
-    const std::vector<int> counts{1, 1, 1, 0, 1};
-    EXPECT_THAT(ZeroVoteReembedder::detectRuns(counts, std::vector<bool>(5), 1, 1),
+TEST(ZeroVoteReembedder, FindsLongStretchesOfUnrecognisedSpeech) {
+    const auto stretches = [](double frameDuration, double minDurationSeconds) {
+        const std::vector<int> speakersPerFrame{1, 1, 1, 0, 1};
+        const std::vector<bool> isRecognised(5, false);
+        return ZeroVoteReembedder::detectRuns(speakersPerFrame, isRecognised, frameDuration,
+                                              minDurationSeconds);
+    };
+    EXPECT_THAT(stretches(/*frameDuration=*/1, /*minDurationSeconds=*/1),
                 ElementsAre(ZeroVoteReembedder::FrameRange{0, 3}, ZeroVoteReembedder::FrameRange{4, 5}));
-    EXPECT_TRUE(ZeroVoteReembedder::detectRuns(counts, std::vector<bool>(5), 0.017, 0.4).empty());
+    EXPECT_TRUE(stretches(0.017, 0.4).empty()) << "three frames are shorter than 0.4 s";
 }
 
 TEST(OfflineReconstruction, TheSpeakerDatabaseHoldsMeans) {

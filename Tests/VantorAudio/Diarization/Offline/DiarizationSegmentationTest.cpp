@@ -16,19 +16,23 @@ using testing::ElementsAre;
 
 namespace {
 
-/// Answers every frame with the same scores, and records its inputs.
+constexpr std::int64_t windowLength = 160'000, step = 32'000; ///< in samples: 10 s every 2 s
+constexpr std::int64_t frames = 4;                            ///< per window
+
+/// Answers every frame with the same scores, one for each combination of speakers. Records its inputs, the
+/// first of which is a warm-up.
 struct ScriptedSegmentation {
     std::vector<float> scores;
-    bool threeDimensions = true;
+    bool hasWindowDimension = true;
     std::vector<MLMultiArray> inputs;
 
     platform::MLModel model() {
         return makeModel({}, {}, [this](const platform::MLFeatureProvider& input) -> Outputs {
             const auto audio = *input.multiArray("audio");
             inputs.push_back(audio.copy());
-            const auto windows = threeDimensions ? audio.shape()[0] : 1;
-            const auto classes = std::int64_t(scores.size());
-            MLMultiArray output = threeDimensions ? zeros({windows, 4, classes}) : zeros({4, classes});
+            const std::int64_t classes = std::ssize(scores);
+            const MLMultiArray output =
+                hasWindowDimension ? zeros({audio.shape()[0], frames, classes}) : zeros({frames, classes});
             for (std::int64_t i = 0; i < output.count(); ++i) output.set(i, scores[std::size_t(i % classes)]);
             return {{"segments", output}};
         });
@@ -38,21 +42,23 @@ struct ScriptedSegmentation {
 } // namespace
 
 TEST(OfflineSegmentation, WindowsCoverTheRecordingAndEndInSilence) {
-    const std::vector<std::pair<std::int64_t, int>> cases{{1, 1},      {32000, 1},  {32001, 2},
-                                                          {100000, 4}, {160000, 5}, {160001, 6}};
+    const std::vector<std::pair<std::int64_t, int>> cases{{1, 1},       {step, 1},     {step + 1, 2},
+                                                          {100'000, 4}, {5 * step, 5}, {5 * step + 1, 6}};
     for (const auto& [samples, windows] : cases) {
         ScriptedSegmentation script{{1, 0}};
-        const auto output = OfflineSegmentationProcessor::process(Ramp(samples), script.model(), {});
+        const auto output =
+            OfflineSegmentationProcessor::process(NumberedSamples(samples), script.model(), {});
         EXPECT_EQ(output.numChunks, windows) << samples;
         EXPECT_EQ(output.chunkOffsets.back(), 2.0 * (windows - 1));
-        EXPECT_EQ(output.frameDuration, 2.5);
+        EXPECT_EQ(output.frameDuration, 10.0 / frames);
 
-        const MLMultiArray& audio = script.inputs.back(); // the first was the warm-up
-        const std::int64_t first = 32000 * (windows - 1), last = samples - first;
-        EXPECT_EQ(audio.shape(), (MLMultiArray::Shape{windows, 1, 160000}));
-        EXPECT_EQ((audio[{windows - 1, 0, 0}]), first + 1);
-        EXPECT_EQ((audio[{windows - 1, 0, last - 1}]), samples);
-        EXPECT_EQ((audio[{windows - 1, 0, 159999}]), 0);
+        const MLMultiArray& audio = script.inputs.back();
+        EXPECT_EQ(audio.shape(), (MLMultiArray::Shape{windows, 1, windowLength}));
+        // Samples are numbered from 1, and each has its number as value.
+        const std::int64_t lastWindow = windows - 1, start = step * lastWindow, length = samples - start;
+        EXPECT_EQ((audio[{lastWindow, 0, 0}]), start + 1) << "the window's first sample";
+        EXPECT_EQ((audio[{lastWindow, 0, length - 1}]), samples) << "the recording's last sample";
+        EXPECT_EQ((audio[{lastWindow, 0, windowLength - 1}]), 0) << "silence";
     }
 }
 
@@ -60,12 +66,12 @@ TEST(OfflineSegmentation, BatchesHoldThirtyTwoWindows) {
     ScriptedSegmentation script{{1, 0}};
     std::vector<int> delivered;
     const auto output = OfflineSegmentationProcessor::process(
-        Ramp(33 * 32000), script.model(), {}, [&](SegmentationChunk chunk) {
+        NumberedSamples(33 * step), script.model(), {}, [&](SegmentationChunk chunk) {
             delivered.push_back(chunk.chunkIndex);
             return chunk.chunkIndex < 2 ? SegmentationChunkContinuation::proceed
                                         : SegmentationChunkContinuation::stop;
         });
-    ASSERT_EQ(script.inputs.size(), 3u);
+    ASSERT_EQ(script.inputs.size(), 1 + 2u) << "a warm-up and two batches";
     EXPECT_EQ(script.inputs[1].shape()[0], 32);
     EXPECT_EQ(script.inputs[2].shape()[0], 1);
     // Returning "stop" ends the delivery, not the work.
@@ -73,22 +79,27 @@ TEST(OfflineSegmentation, BatchesHoldThirtyTwoWindows) {
     EXPECT_EQ(output.speakerWeights.size(), 33u);
 
     // Without a dimension for the windows, only the first window of a batch can be read.
-    ScriptedSegmentation flat{{1, 0}, false};
-    EXPECT_EQ(OfflineSegmentationProcessor::process(Ramp(4 * 32000), flat.model(), {}).numChunks, 1);
+    ScriptedSegmentation flat{.scores = {1, 0}, .hasWindowDimension = false};
+    EXPECT_EQ(OfflineSegmentationProcessor::process(NumberedSamples(4 * step), flat.model(), {}).numChunks,
+              1);
 }
 
+/// The classes stand for nobody, speaker 1, 2, 3, 1 + 2, 1 + 3, 2 + 3, and from then on for all three.
 TEST(OfflineSegmentation, TheBestClassDeterminesTheSpeakers) {
     const std::vector<std::pair<std::vector<float>, std::vector<float>>> cases{
-        {{0, 0, 3, 0, 0, 3, 0}, {0, 1, 0}},       {{5, 0, 3, 0, 0, 3, 0}, {0, 0, 0}},
-        {{0, 0, 0, 0, 0, 1, 0}, {1, 0, 1}},       {{0, 0, 0, 0, 0, 0, 1}, {0, 1, 1}},
-        {{0, 0, 0, 0, 0, 0, 0, 0, 1}, {1, 1, 1}},
+        {{0, 0, 3, 0, 0, 3, 0}, {0, 1, 0}},       // the first of two equal scores wins
+        {{5, 0, 3, 0, 0, 3, 0}, {0, 0, 0}},       // nobody
+        {{0, 0, 0, 0, 0, 1, 0}, {1, 0, 1}},       // 1 + 3
+        {{0, 0, 0, 0, 0, 0, 1}, {0, 1, 1}},       // 2 + 3
+        {{0, 0, 0, 0, 0, 0, 0, 0, 1}, {1, 1, 1}}, // all three
     };
     for (const auto& [scores, speakers] : cases) {
         ScriptedSegmentation script{scores};
-        const auto output = OfflineSegmentationProcessor::process(Ramp(1), script.model(), {});
-        EXPECT_THAT(output.speakerWeights[0].row(3), testing::ElementsAreArray(speakers));
+        const auto output = OfflineSegmentationProcessor::process(NumberedSamples(1), script.model(), {});
+        const std::size_t frame = 3; // like all others
+        EXPECT_THAT(output.speakerWeights[0].row(frame), testing::ElementsAreArray(speakers));
         float total = 0;
-        for (float logProb : output.logProbs[0].row(3)) total += std::exp(logProb);
+        for (float logProb : output.logProbs[0].row(frame)) total += std::exp(logProb);
         EXPECT_NEAR(total, 1, 1e-5);
     }
 }
@@ -96,7 +107,7 @@ TEST(OfflineSegmentation, TheBestClassDeterminesTheSpeakers) {
 TEST(OfflineSegmentation, ReportsWhyItFailed) {
     const auto failure = [](std::int64_t samples, const platform::MLModel& model) -> std::string {
         try {
-            OfflineSegmentationProcessor::process(Ramp(samples), model, {});
+            OfflineSegmentationProcessor::process(NumberedSamples(samples), model, {});
         } catch (const OfflineDiarizationError& error) {
             return error.what();
         }
@@ -117,7 +128,7 @@ TEST(OfflineSegmentation, ReportsWhyItFailed) {
                                        return {{"x", zeros({1, 2, 3, 4})}};
                                    })),
               "Processing failed: Unexpected segmentation output shape [1, 2, 3, 4]");
-    EXPECT_EQ(failure(1, ScriptedSegmentation{{0, NAN}}.model()),
+    EXPECT_EQ(failure(1, ScriptedSegmentation{{0, NAN}}.model()), // has four frames in each window
               "Processing failed: Segmentation model returned no numbers for 4 of 4 frames");
 
     const platform::Cancellation cancelled;

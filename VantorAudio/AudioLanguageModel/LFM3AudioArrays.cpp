@@ -29,6 +29,7 @@ Arrays outputBackings(const platform::MLModelDescription& model) {
         if (!constraint) continue;
         if (constraint->shape.empty())
             throw LFM3AudioError::invalidModel("output " + name + " has no static shape");
+        // Apart from token numbers, which are integers, all outputs have half precision.
         if (constraint->dataType != MLMultiArrayDataType::int32 &&
             constraint->dataType != MLMultiArrayDataType::float16)
             throw LFM3AudioError::invalidModel("output " + name + " is not of half precision");
@@ -46,7 +47,7 @@ const MLMultiArray& tensor(const Arrays& arrays, const std::string& name) {
 void requireCapacity(const Arrays& arrays, const std::string& name, std::int64_t values,
                      MLMultiArrayDataType type) {
     const auto found = arrays.find(name);
-    if (found == arrays.end()) return;
+    if (found == arrays.end()) return; // not every model has this array
     if (found->second.dataType() != type)
         throw LFM3AudioError::invalidModel("tensor " + name + " has values of another type");
     if (found->second.count() < values)
@@ -58,13 +59,13 @@ void requireCapacity(const Arrays& arrays, const std::string& name, std::int64_t
 
 std::set<std::string> LFM3AudioInputs::featureNames() const {
     std::set<std::string> names;
-    for (const auto& [name, array] : values_) names.insert(name);
+    for (const auto& [name, array] : arrays_) names.insert(name);
     return names;
 }
 
 std::optional<platform::MLFeatureValue> LFM3AudioInputs::featureValue(const std::string& name) const {
-    const auto found = values_.find(name);
-    return found == values_.end() ? std::nullopt : std::optional<platform::MLFeatureValue>(found->second);
+    const auto found = arrays_.find(name);
+    return found == arrays_.end() ? std::nullopt : std::optional<platform::MLFeatureValue>(found->second);
 }
 
 } // namespace vantor

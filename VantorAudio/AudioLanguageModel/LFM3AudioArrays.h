@@ -17,14 +17,14 @@ using Arrays = std::map<std::string, platform::MLMultiArray>;
 /// Returns an array of zeros for every input. Its elements are int32 if the model requires it, otherwise half
 /// precision.
 Arrays zeroInputs(const platform::MLModelDescription& model);
-/// Returns an array for every output. Throws LFM3AudioError `invalidModel` for an output without a fixed
-/// shape or of another type.
+/// Returns an array for every output, into which the model can write it. Throws LFM3AudioError `invalidModel`
+/// for an output without a fixed shape, or with other elements than int32 and half precision.
 Arrays outputBackings(const platform::MLModelDescription& model);
 
 /// Returns the array with this name. Throws LFM3AudioError `invalidModel` if there is none.
 const platform::MLMultiArray& tensor(const Arrays& arrays, const std::string& name);
-/// Checks an array that not every model has. Throws LFM3AudioError `invalidModel` if it exists, but has fewer
-/// than `values` elements or another type.
+/// Throws LFM3AudioError `invalidModel` if the array has fewer than `values` elements, or isn't of this type.
+/// Accepts a missing array, because not every model has all of them.
 void requireCapacity(const Arrays& arrays, const std::string& name, std::int64_t values,
                      platform::MLMultiArrayDataType type = platform::MLMultiArrayDataType::float16);
 
@@ -33,16 +33,16 @@ void requireCapacity(const Arrays& arrays, const std::string& name, std::int64_t
 /// The inputs of a network. Some of the arrays are replaced between calls.
 class LFM3AudioInputs : public platform::MLFeatureProvider {
 public:
-    explicit LFM3AudioInputs(const LFM3AudioArrays::Arrays& arrays) : values_(arrays) {}
+    explicit LFM3AudioInputs(const LFM3AudioArrays::Arrays& arrays) : arrays_(arrays) {}
 
     std::set<std::string> featureNames() const override;
     std::optional<platform::MLFeatureValue> featureValue(const std::string& name) const override;
     void set(const std::string& name, const platform::MLMultiArray& array) {
-        values_.insert_or_assign(name, array);
+        arrays_.insert_or_assign(name, array);
     }
 
 private:
-    LFM3AudioArrays::Arrays values_;
+    LFM3AudioArrays::Arrays arrays_;
 };
 
 } // namespace vantor

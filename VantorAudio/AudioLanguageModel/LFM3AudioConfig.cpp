@@ -11,29 +11,27 @@ Prompt asrPrompt(const std::optional<std::string>& language) {
 }
 
 std::vector<std::span<const float>> splitLongAudio(std::span<const float> samples, const Split& split) {
-    const auto lengthOf = [&](double seconds) { return std::size_t(seconds * split.sampleRate); };
-    if (samples.size() <= lengthOf(split.singlePass)) return {samples};
-    // The cut is in the middle of the quietest 20 ms.
-    const std::size_t frame = lengthOf(0.02), longest = lengthOf(split.maxSegment),
-                      search = lengthOf(split.search);
-    const auto energyOf = [&](std::size_t index) {
+    const auto samplesIn = [&](double seconds) { return std::size_t(seconds * split.sampleRate); };
+    const std::size_t longestUnsplit = samplesIn(split.singlePass),
+                      longestPiece = samplesIn(split.maxSegment), search = samplesIn(split.search);
+    if (samples.size() <= longestUnsplit) return {samples};
+    const std::size_t frame = samplesIn(0.02); // cuts in the middle of the quietest 20 ms
+    const auto energyOf = [&](std::size_t index) -> double {
         float sample = samples[index];
         platform::replaceInvalidSamples(
             {&sample, 1}); // otherwise the running sum would never recover from NaN
-        const float square = sample * sample;
-        return double(square);
+        return sample * sample;
     };
     std::vector<std::span<const float>> pieces;
     std::size_t start = 0;
-    while (samples.size() - start > longest) {
-        // `energy` is the energy of 20 ms of sound. From sample to sample, one square is added and one
-        // subtracted.
-        const std::size_t boundary = start + longest;
-        std::size_t quietest = boundary - search;
-        double energy = 0;
+    while (samples.size() - start > longestPiece) {
+        const std::size_t boundary = start + longestPiece;
+        std::size_t quietest = boundary - search; // where the quietest 20 ms begin
+        double energy = 0;                        // of 20 ms
         for (std::size_t i = quietest; i < quietest + frame; ++i) energy += energyOf(i);
         double lowest = energy;
         for (std::size_t i = quietest + 1; i <= boundary - frame; ++i) {
+            // One sample later, the 20 ms have a new last sample, and lack the old first one.
             energy = energy + energyOf(i + frame - 1) - energyOf(i - 1);
             if (energy >= lowest) continue;
             lowest = energy;

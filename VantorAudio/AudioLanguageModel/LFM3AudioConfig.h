@@ -26,17 +26,19 @@ constexpr std::optional<LFM3AudioBackend> lfm3AudioBackend(std::string_view text
 namespace LFM3AudioConfig {
 
 constexpr int sampleRate = 16000;
-constexpr int hiddenSize = 2048; ///< values per row of the decoder's input, both for audio and for tokens
+/// The decoder reads rows of this many numbers. A row stands for a token of text or 80 ms of audio.
+constexpr int hiddenSize = 2048;
 
 /// The ids of tokens with a special meaning.
 namespace Token {
-constexpr std::int32_t audio = 125031; ///< in a prompt, placeholder for one row of audio
-constexpr std::array<std::int32_t, 2> placeholders{audio, 125032}; ///< never part of an answer
-constexpr std::array<std::int32_t, 2> eos{124900, 125014};         ///< tokens that end an answer
+constexpr std::int32_t audio = 125031; ///< in a prompt, stands for 80 ms of audio
+/// `audio`, and another placeholder that isn't used here. Neither is ever part of an answer.
+constexpr std::array<std::int32_t, 2> placeholders{audio, 125032};
+constexpr std::array<std::int32_t, 2> eos{124900, 125014}; ///< tokens that end an answer
 } // namespace Token
 
-/// The decoder has a function for each number of rows per call. To save time, those for 13 and 16 rows are
-/// loaded only when they are needed.
+/// Each of the decoder's networks reads a fixed number of rows at once, so there are networks for several
+/// numbers. To save time, those for 13 and 16 rows are loaded only when they are needed.
 constexpr std::array<int, 2> deferredPrefillRows{13, 16};
 
 constexpr bool contains(std::span<const std::int32_t> ids, std::int32_t id) {
@@ -52,9 +54,9 @@ Prompt asrPrompt(const std::optional<std::string>& language);
 
 /// How to split a long recording. Times are in seconds.
 struct Split {
-    double maxSegment = 30; ///< maximum length of a piece
-    double singlePass = 40; ///< recordings up to this length aren't split
-    double search = 5;      ///< a piece may end this much before the maximum
+    double maxSegment = 30; ///< maximum length of a piece, if the recording must be split
+    double singlePass = 40; ///< longest recording that needn't be split
+    double search = 5;      ///< how much shorter than the maximum a piece may be, to end in a pause
     int sampleRate = LFM3AudioConfig::sampleRate;
 };
 /// Cuts a long recording where it is quietest. The pieces contain all samples, in order.

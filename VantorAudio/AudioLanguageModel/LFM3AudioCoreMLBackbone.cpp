@@ -20,8 +20,8 @@ using platform::MLModel;
 using platform::MLMultiArray;
 using platform::MLMultiArrayDataType;
 
-std::string lfm3AudioStageKey(std::size_t stage, const std::string& function) {
-    return fmt::format("{}:{}", stage, function);
+std::string lfm3AudioStageKey(std::size_t stage, const std::string& network) {
+    return fmt::format("{}:{}", stage, network);
 }
 
 LFM3AudioCoreMLBackbone::LFM3AudioCoreMLBackbone(LFM3AudioPackConfig config,
@@ -39,24 +39,25 @@ LFM3AudioCoreMLBackbone::LFM3AudioCoreMLBackbone(LFM3AudioPackConfig config,
     };
     ropeFull_ = ropeOf("full");
     ropeSliding_ = ropeOf("sliding");
-    for (const auto& plan : config_.callPlans()) {
-        Function function{plan.q, plan.span};
-        bool isDeferred = false;
-        for (std::size_t stage = 0; stage < plan.calls.size(); ++stage) {
-            const auto model = stageModels.find(lfm3AudioStageKey(stage, plan.calls[stage]));
+    std::size_t maxStages = 0;
+    for (const auto& [rows, usableSlots, functions] : config_.callPlans()) {
+        Variant variant{.rows = rows, .usableSlots = usableSlots};
+        bool isLoaded = true;
+        for (std::size_t stage = 0; stage < functions.size(); ++stage) {
+            const auto model = stageModels.find(lfm3AudioStageKey(stage, functions[stage]));
             if (model == stageModels.end())
                 throw LFM3AudioError::modelNotFound(
-                    fmt::format("backbone stage {} function {}", stage, plan.calls[stage]));
-            function.pending.push_back(model->second);
-            isDeferred |= !std::holds_alternative<MLModel>(model->second);
+                    fmt::format("backbone stage {} function {}", stage, functions[stage]));
+            variant.pending.push_back(model->second);
+            if (!std::holds_alternative<MLModel>(model->second)) isLoaded = false;
         }
-        if (!isDeferred) build(function);
-        functions_[plan.q].push_back(std::move(function));
+        if (isLoaded) load(variant); // otherwise on first use
+        variants_[rows].push_back(std::move(variant));
+        maxStages = std::max(maxStages, functions.size());
     }
-    if (!functions_.contains(1)) throw LFM3AudioError::invalidModel("pack has no decode function");
-    for (auto& [q, functions] : functions_)
-        std::stable_sort(functions.begin(), functions.end(),
-                         [](const Function& a, const Function& b) { return a.span < b.span; });
+    // The decoder predicts an answer token by token, and reads each token before it predicts the next one.
+    if (!variants_.contains(1)) throw LFM3AudioError::invalidModel("pack has no decode function");
+    for (auto& [rows, variants] : variants_) std::ranges::stable_sort(variants, {}, &Variant::usableSlots);
 
     headInputs_ = LFM3AudioArrays::zeroInputs(head_.modelDescription());
     tensor(headInputs_, "h"); // throws if this input is missing
@@ -67,59 +68,62 @@ LFM3AudioCoreMLBackbone::LFM3AudioCoreMLBackbone(LFM3AudioPackConfig config,
     headOptions_.outputBackings = LFM3AudioArrays::outputBackings(head_.modelDescription());
 
     states_ = makeStates();
-    for (const auto& plan : config_.callPlans())
-        if (plan.calls.size() > states_.size())
-            throw LFM3AudioError::invalidModel("a function has more stages than the decode function");
+    if (maxStages > states_.size())
+        throw LFM3AudioError::invalidModel("a function has more stages than the decode function");
 }
 
-/// Loads the function's models if necessary, and creates the arrays for their inputs and outputs.
-void LFM3AudioCoreMLBackbone::build(Function& function) const {
-    if (function.pending.empty()) return;
+/// Loads the variant's networks if necessary, and creates the arrays for their inputs and outputs.
+void LFM3AudioCoreMLBackbone::load(Variant& variant) const {
+    if (variant.pending.empty()) return;
     std::vector<MLModel> models;
-    for (const LFM3AudioStageModel& source : function.pending) {
-        const auto* const loaded = std::get_if<MLModel>(&source);
-        models.push_back(loaded ? *loaded : std::get<std::function<MLModel()>>(source)());
+    for (const LFM3AudioStageModel& stage : variant.pending) {
+        if (const auto* const loadStage = std::get_if<std::function<MLModel()>>(&stage))
+            models.push_back((*loadStage)());
+        else
+            models.push_back(std::get<MLModel>(stage)); // already loaded
     }
-    Arrays shared;
-    for (const MLModel& model : models) shared.merge(LFM3AudioArrays::zeroInputs(model.modelDescription()));
-    requireSizes(function, shared);
+    Arrays inputs;
+    for (const MLModel& model : models) inputs.merge(LFM3AudioArrays::zeroInputs(model.modelDescription()));
+    requireSizes(variant, inputs);
     std::vector<Stage> stages;
     for (const MLModel& model : models) {
-        Arrays inputs;
+        Arrays stageInputs;
         for (const auto& [name, feature] : model.modelDescription().inputDescriptionsByName)
-            if (const auto array = shared.find(name); array != shared.end()) inputs.insert(*array);
+            if (const auto array = inputs.find(name); array != inputs.end()) stageInputs.insert(*array);
         platform::MLPredictionOptions options{LFM3AudioArrays::outputBackings(model.modelDescription())};
-        requireCapacity(options.outputBackings, "h", std::int64_t(function.q) * config_.hiddenSize);
-        stages.push_back({model, LFM3AudioInputs(inputs), std::move(options)});
+        requireCapacity(options.outputBackings, "h", std::int64_t(variant.rows) * config_.hiddenSize);
+        stages.push_back({model, LFM3AudioInputs(stageInputs), std::move(options)});
     }
-    function.stages = std::move(stages);
-    function.shared = std::move(shared);
-    function.pending.clear();
+    variant.stages = std::move(stages);
+    variant.inputs = std::move(inputs);
+    variant.pending.clear();
 }
 
-/// Checks that the arrays have room for everything that a call writes.
-void LFM3AudioCoreMLBackbone::requireSizes(const Function& function, const Arrays& shared) const {
-    const std::int64_t q = function.q;
-    requireCapacity(shared, "x", q * config_.hiddenSize);
+/// Checks that the arrays have room for everything that a call writes. Names that end in "_g" belong to
+/// layers that see all slots of the cache (global), and "_s" to layers with a sliding window.
+void LFM3AudioCoreMLBackbone::requireSizes(const Variant& variant, const Arrays& inputs) const {
+    const std::int64_t rows = variant.rows;
+    requireCapacity(inputs, "x", rows * config_.hiddenSize);
     for (const char* name : {"cos_g", "sin_g", "cos_s", "sin_s"})
-        requireCapacity(shared, name, q * config_.headDim);
-    requireCapacity(shared, "mask_s", q * (config_.fifoLen + q));
-    requireCapacity(shared, "onehot", function.span - q + 1);
-    requireCapacity(shared, "write_pos", 1, MLMultiArrayDataType::int32);
-    if (const auto mask = shared.find("mask_g"); mask != shared.end()) {
+        requireCapacity(inputs, name, rows * config_.headDim);
+    requireCapacity(inputs, "mask_s", rows * (config_.fifoLen + rows));
+    // Marks the slot of the call's first row. The other rows need the slots after it.
+    requireCapacity(inputs, "onehot", variant.usableSlots - (rows - 1));
+    requireCapacity(inputs, "write_pos", 1, MLMultiArrayDataType::int32);
+    if (const auto mask = inputs.find("mask_g"); mask != inputs.end()) {
         if (mask->second.shape().size() != 4)
             throw LFM3AudioError::invalidModel("tensor mask_g doesn't have 4 dimensions");
-        requireCapacity(shared, "mask_g", q * mask->second.shape()[3]);
+        requireCapacity(inputs, "mask_g", rows * mask->second.shape()[3]);
     }
 }
 
-/// Creates an empty cache: a state for each stage. All functions of a stage can use it, so the one for single
-/// rows creates it.
+/// Creates an empty cache: a state for each stage. All variants can use the states of any of them, such as
+/// the one for single rows, which is always there.
 std::vector<platform::MLState> LFM3AudioCoreMLBackbone::makeStates() {
-    Function& decode = functions_.at(1).front();
-    build(decode);
+    Variant& forSingleRows = variants_.at(1).front();
+    load(forSingleRows);
     std::vector<platform::MLState> states;
-    for (const Stage& stage : decode.stages) states.push_back(stage.model.makeState());
+    for (const Stage& stage : forSingleRows.stages) states.push_back(stage.model.makeState());
     return states;
 }
 
@@ -131,73 +135,78 @@ void LFM3AudioCoreMLBackbone::reset() {
 
 void LFM3AudioCoreMLBackbone::prepare(int rows) {
     const platform::OperationGate::Turn turn(gate_);
-    if (const auto found = functions_.find(rows); found != functions_.end())
-        for (Function& function : found->second) build(function);
+    if (const auto found = variants_.find(rows); found != variants_.end())
+        for (Variant& variant : found->second) load(variant);
 }
 
-/// Returns the function for `q` rows per call. If there are several, returns the one with the fewest cache
-/// slots that are enough, because it is the fastest.
-LFM3AudioCoreMLBackbone::Function& LFM3AudioCoreMLBackbone::functionFor(int q) {
-    const std::int64_t needed = std::int64_t(q) + slot_;
-    const auto found = functions_.find(q);
-    if (found == functions_.end()) throw LFM3AudioError::contextFull(needed, 0);
-    for (Function& function : found->second)
-        if (function.span >= needed) {
-            build(function);
-            return function;
+/// Returns the decoder's variant for this number of rows per call. If there are several, returns the one that
+/// can use just enough cache slots, because it is the fastest.
+LFM3AudioCoreMLBackbone::Variant& LFM3AudioCoreMLBackbone::variantFor(int rows) {
+    const std::int64_t neededSlots = std::int64_t(slot_) + rows;
+    const auto found = variants_.find(rows);
+    if (found == variants_.end()) throw LFM3AudioError::contextFull(neededSlots, /*available=*/0);
+    for (Variant& variant : found->second) // the one with the fewest slots comes first
+        if (variant.usableSlots >= neededSlots) {
+            load(variant);
+            return variant;
         }
-    throw LFM3AudioError::contextFull(needed, found->second.back().span);
+    throw LFM3AudioError::contextFull(neededSlots, found->second.back().usableSlots);
 }
 
-/// Writes the positions of the rows, and which cache slots they can see, into the stages' inputs. Names that
-/// end in "_g" belong to layers that see all slots, and "_s" to layers with a sliding window.
-void LFM3AudioCoreMLBackbone::writePositions(const LFM3AudioChunk& chunk, const Arrays& shared) const {
+/// Writes the positions of the call's rows, and which cache slots they can see, into the stages' inputs.
+/// Names that end in "_g" belong to layers that see all slots, and "_s" to layers with a sliding window.
+void LFM3AudioCoreMLBackbone::writePositions(const LFM3AudioChunk& chunk, const Arrays& inputs) const {
+    const auto [firstSlot, rows, paddingRows] = chunk;
+    const int firstPosition = firstSlot - nPad_; // the first row after the padding has the position 0
     const auto valuesOf = [&](const char* name) {
-        const auto found = shared.find(name);
-        return found == shared.end() ? nullptr : found->second.data<Float16>();
+        const auto found = inputs.find(name);
+        return found == inputs.end() ? nullptr : found->second.data<Float16>();
     };
     const auto writeRope = [&](const LFM3AudioRope& rope, const char* cosName, const char* sinName) {
         Float16 *const cosines = valuesOf(cosName), *const sines = valuesOf(sinName);
-        if (cosines && sines) rope.write(chunk.slotStart - nPad_, chunk.q, cosines, sines);
+        if (cosines && sines) rope.write(firstPosition, rows, cosines, sines);
     };
     writeRope(ropeFull_, "cos_g", "sin_g");
     writeRope(ropeSliding_, "cos_s", "sin_s");
     // This mask covers the cache from its first slot on, without a limit for the window.
     if (Float16* const mask = valuesOf("mask_g"))
-        LFM3AudioPrefill::writeMask(chunk, nPad_, 0, int(shared.at("mask_g").shape()[3]),
+        LFM3AudioPrefill::writeMask(chunk, nPad_, /*firstSlot=*/0, int(inputs.at("mask_g").shape()[3]),
                                     std::numeric_limits<int>::max(), mask);
+    // This mask covers the new rows' slots and the `fifoLen` slots before them.
     if (Float16* const mask = valuesOf("mask_s"))
-        LFM3AudioPrefill::writeMask(chunk, nPad_, chunk.slotStart - config_.fifoLen,
-                                    config_.fifoLen + chunk.q, config_.slidingWindow, mask);
-    if (const auto position = shared.find("write_pos"); position != shared.end())
-        *position->second.data<std::int32_t>() = chunk.slotStart;
+        LFM3AudioPrefill::writeMask(chunk, nPad_, firstSlot - config_.fifoLen, config_.fifoLen + rows,
+                                    config_.slidingWindow, mask);
+    if (const auto position = inputs.find("write_pos"); position != inputs.end())
+        *position->second.data<std::int32_t>() = firstSlot;
     // Marks the first slot that the call writes with a 1.
     if (Float16* const slots = valuesOf("onehot")) {
-        std::fill_n(slots, shared.at("onehot").count(), Float16(0));
-        slots[chunk.slotStart] = 1;
+        std::fill_n(slots, inputs.at("onehot").count(), Float16(0));
+        slots[firstSlot] = 1;
     }
 }
 
-/// Passes the rows that `fill` writes through all stages, and returns the output of the last one.
+/// Passes the rows that `writeRows` writes through all stages, and returns the output of the last one.
 const MLMultiArray& LFM3AudioCoreMLBackbone::call(const LFM3AudioChunk& chunk,
-                                                  const std::function<void(Float16*)>& fill) {
+                                                  const std::function<void(Float16*)>& writeRows) {
     platform::checkCancellation();
-    Function& function = functionFor(chunk.q);
-    if (function.stages.empty()) throw LFM3AudioError::invalidModel("function has no stages");
-    if (chunk.slotStart == 0) nPad_ = chunk.nPad;
-    // The padding rows come first, and are zero. `fill` writes the others after them.
-    Float16* const x = tensor(function.shared, "x").data<Float16>();
-    fill(std::fill_n(x, std::int64_t(chunk.nPad) * config_.hiddenSize, Float16(0)));
-    writePositions(chunk, function.shared);
+    const auto [firstSlot, rows, paddingRows] = chunk;
+    Variant& variant = variantFor(rows);
+    if (variant.stages.empty()) throw LFM3AudioError::invalidModel("function has no stages");
+    if (firstSlot == 0) nPad_ = paddingRows; // only the first call can have padding
+    // The padding rows come first, and are zero.
+    Float16* const x = tensor(variant.inputs, "x").data<Float16>();
+    Float16* const afterPadding = std::fill_n(x, std::int64_t(paddingRows) * config_.hiddenSize, Float16(0));
+    writeRows(afterPadding);
+    writePositions(chunk, variant.inputs);
 
-    const MLMultiArray* hidden = nullptr;
-    for (std::size_t i = 0; i < function.stages.size(); ++i) {
-        Stage& stage = function.stages[i];
+    const MLMultiArray* hidden = nullptr; // the previous stage's output
+    for (std::size_t i = 0; i < variant.stages.size(); ++i) {
+        Stage& stage = variant.stages[i];
         if (hidden) stage.inputs.set("x", *hidden);
         stage.model.prediction(stage.inputs, states_[i], stage.options);
         hidden = &tensor(stage.options.outputBackings, "h");
     }
-    slot_ = chunk.slotStart + chunk.q;
+    slot_ = firstSlot + rows;
     return *hidden;
 }
 
@@ -208,42 +217,43 @@ LFM3AudioFeedResult LFM3AudioCoreMLBackbone::feed(const LFM3AudioRows& rows, con
     const auto chunks =
         LFM3AudioPrefill::plan(int(count), config_.prefill.buckets, config_.prefill.padFirst, slot_);
     if (chunks.empty()) throw LFM3AudioError::processingFailed("no backbone call");
-    std::int64_t next = 0, audioRow = 0;
-    const Float16* last = nullptr;
+    std::int64_t nextRow = 0, nextAudioRow = 0; // `write` increases the latter
+    const Float16* lastOutputRow = nullptr;
     for (const LFM3AudioChunk& chunk : chunks) {
-        const std::int64_t real = chunk.q - chunk.nPad; // rows without padding
-        const MLMultiArray& hidden =
-            call(chunk, [&](Float16* into) { rows.write(next, real, into, embedding_, audioRow); });
+        const auto [firstSlot, rowsInCall, paddingRows] = chunk;
+        const std::int64_t newRows = rowsInCall - paddingRows;
+        const MLMultiArray& output =
+            call(chunk, [&](Float16* into) { rows.write(nextRow, newRows, into, embedding_, nextAudioRow); });
         // The output has a row for each row of the input. Only the last one predicts what comes next.
-        last = hidden.data<Float16>() + std::int64_t(chunk.q - 1) * config_.hiddenSize;
-        next += real;
+        lastOutputRow = output.data<Float16>() + std::int64_t(rowsInCall - 1) * config_.hiddenSize;
+        nextRow += newRows;
     }
-    if (const auto* const token = std::get_if<lfm3AudioWant::Token>(&want))
-        return {greedy(last, token->suppress), {}};
-    return {-1, {last, last + config_.hiddenSize}};
+    if (const auto* const nextToken = std::get_if<lfm3AudioWant::NextToken>(&want))
+        return {.token = mostLikelyToken(lastOutputRow, nextToken->suppress)};
+    return {.hiddenRow = {lastOutputRow, lastOutputRow + config_.hiddenSize}};
 }
 
-/// Returns the most likely token that isn't in `suppress`. The head returns the best tokens of each part of
-/// the vocabulary, with their numbers within that part.
-std::int32_t LFM3AudioCoreMLBackbone::greedy(const Float16* row, std::span<const std::int32_t> suppress) {
-    std::copy_n(row, config_.hiddenSize, headInputs_.at("h").data<Float16>());
+/// Returns the token that most likely follows this row of the last stage's output, except those in
+/// `suppress`. The head returns the best tokens of each part of the vocabulary, by their numbers within it.
+std::int32_t LFM3AudioCoreMLBackbone::mostLikelyToken(const Float16* outputRow,
+                                                      std::span<const std::int32_t> suppress) {
+    std::copy_n(outputRow, config_.hiddenSize, headInputs_.at("h").data<Float16>());
     head_.prediction(LFM3AudioInputs(headInputs_), headOptions_);
     const MLMultiArray &scores = tensor(headOptions_.outputBackings, "topk_v"),
                        &indices = tensor(headOptions_.outputBackings, "topk_i");
-    // With 3 dimensions, the second one stands for the parts of the vocabulary. Otherwise, there is only one
-    // part.
-    const std::int64_t chunks = scores.shape().size() == 3 ? scores.shape()[1] : 1;
-    if (chunks < 1 || indices.count() != scores.count())
+    // Only arrays with 3 dimensions divide the vocabulary. Their second dimension is for its parts.
+    const std::int64_t parts = scores.shape().size() == 3 ? scores.shape()[1] : 1;
+    if (parts < 1 || indices.count() != scores.count())
         throw LFM3AudioError::invalidModel("head outputs don't fit each other");
-    const std::int64_t perChunk = scores.count() / chunks,
-                       chunkSize = config_.topk ? config_.topk->chunkSize : config_.vocabSize;
+    const std::int64_t scoresPerPart = scores.count() / parts,
+                       tokensPerPart = config_.topk ? config_.topk->chunkSize : config_.vocabSize;
     const auto* const score = scores.data<Float16>();
     const auto* const index = indices.data<std::int32_t>();
     float best = -std::numeric_limits<float>::infinity();
     std::int64_t bestToken = -1; // no token yet
     for (std::int64_t i = 0; i < scores.count(); ++i) {
-        if (!(float(score[i]) > best)) continue;
-        const std::int64_t id = i / perChunk * chunkSize + index[i];
+        if (!(float(score[i]) > best)) continue; // also skips NaN
+        const std::int64_t part = i / scoresPerPart, id = part * tokensPerPart + index[i];
         if (LFM3AudioConfig::contains(suppress, std::int32_t(id))) continue;
         best = float(score[i]);
         bestToken = id;

@@ -15,33 +15,34 @@
 
 namespace vantor {
 
-/// The decoder is a chain of networks, called stages. Each has several functions, for different numbers of
-/// rows per call. This is such a function: the loaded model, or a callback that loads it on first use.
+/// A network of the decoder, or a callback that loads it on first use.
+///
+/// The decoder is a chain of stages. It reads rows of numbers, each of which stands for a token of text or
+/// 80 ms of audio. A network reads a fixed number of rows at once, so each stage has several networks.
 using LFM3AudioStageModel = std::variant<platform::MLModel, std::function<platform::MLModel()>>;
-/// The functions of all stages, by keys such as "0:decode".
+/// All networks of all stages, by keys such as "0:decode".
 using LFM3AudioStageModels = std::map<std::string, LFM3AudioStageModel>;
-/// Returns the key of a function, such as "0:decode" for the function "decode" of the first stage.
-std::string lfm3AudioStageKey(std::size_t stage, const std::string& function);
+/// Returns the key "0:decode" for the network "decode" of the first stage.
+std::string lfm3AudioStageKey(std::size_t stage, const std::string& network);
 
 namespace lfm3AudioWant {
 /// The most likely next token that isn't in `suppress`.
-struct Token {
+struct NextToken {
     std::span<const std::int32_t> suppress;
 };
 /// The decoder's output for the last row, instead of a token.
 struct HiddenRow {};
 } // namespace lfm3AudioWant
-/// What the decoder should return.
-using LFM3AudioWant = std::variant<lfm3AudioWant::Token, lfm3AudioWant::HiddenRow>;
+/// What the caller wants the decoder to return.
+using LFM3AudioWant = std::variant<lfm3AudioWant::NextToken, lfm3AudioWant::HiddenRow>;
 
 struct LFM3AudioFeedResult {
-    std::int32_t token = -1;                  ///< -1 if a hidden row was requested
-    std::vector<platform::Float16> hiddenRow; ///< only if requested
+    std::int32_t token = -1;                       ///< -1 if a hidden row was requested
+    std::vector<platform::Float16> hiddenRow = {}; ///< only if requested
 };
 
-/// The decoder of the audio language model. It reads LFM3AudioRows, remembers them in a cache, and predicts
-/// what comes next. The cache has a slot for each row. The decoder is a chain of stages, each of which has
-/// functions for different numbers of rows. The functions of a stage share its part of the cache.
+/// The decoder of the audio language model. It reads rows, which stand for text and audio, and predicts what
+/// comes next. It remembers each row in a slot of its cache.
 ///
 /// Thread-safe; operations run one at a time, in order of arrival. After a failed one, call `reset`. Throws
 /// LFM3AudioError, MLModelError and CancellationError.
@@ -53,36 +54,35 @@ public:
 
     /// Forgets everything read so far.
     void reset();
-    /// Loads the functions for this number of rows now instead of on first use.
+    /// Loads the networks that read this many rows at once. Without this call, they are loaded on first use.
     void prepare(int rows);
     /// Reads the rows, and returns what `want` asks for.
     LFM3AudioFeedResult feed(const LFM3AudioRows& rows, const LFM3AudioWant& want);
 
 private:
-    /// A stage's network for one number of rows, with its inputs and output arrays.
+    /// One network, with the arrays for its inputs and outputs.
     struct Stage {
         platform::MLModel model;
         LFM3AudioInputs inputs;
         platform::MLPredictionOptions options;
     };
-    /// The functions of all stages for one number of rows.
-    struct Function {
-        int q = 0, span = 0;                           ///< rows per call, and usable slots of the cache
-        std::vector<LFM3AudioStageModel> pending = {}; ///< one per stage, until `build` loads them
+    /// A variant of the whole decoder: a network for each stage, all of which read the same number of rows.
+    struct Variant {
+        int rows = 0;                                  ///< how many rows it reads at once
+        int usableSlots = 0;                           ///< how many slots of the cache it can use
+        std::vector<LFM3AudioStageModel> pending = {}; ///< one per stage, until `load` loads them
         std::vector<Stage> stages = {};
-        LFM3AudioArrays::Arrays shared = {}; ///< inputs; equal names in several stages share an array
+        LFM3AudioArrays::Arrays inputs = {}; ///< of all stages; those with the same name share an array
     };
 
-    void build(Function& function) const;
-    void requireSizes(const Function& function, const LFM3AudioArrays::Arrays& shared) const;
+    void load(Variant& variant) const;
+    void requireSizes(const Variant& variant, const LFM3AudioArrays::Arrays& inputs) const;
     std::vector<platform::MLState> makeStates();
-    /// Returns the functions to read `q` rows with one call per stage.
-    Function& functionFor(int q);
+    Variant& variantFor(int rows);
     const platform::MLMultiArray& call(const LFM3AudioChunk& chunk,
-                                       const std::function<void(platform::Float16*)>& fill);
-    void writePositions(const LFM3AudioChunk& chunk, const LFM3AudioArrays::Arrays& shared) const;
-    /// Returns the most likely token after this output row.
-    std::int32_t greedy(const platform::Float16* row, std::span<const std::int32_t> suppress);
+                                       const std::function<void(platform::Float16*)>& writeRows);
+    void writePositions(const LFM3AudioChunk& chunk, const LFM3AudioArrays::Arrays& inputs) const;
+    std::int32_t mostLikelyToken(const platform::Float16* outputRow, std::span<const std::int32_t> suppress);
 
     const LFM3AudioPackConfig config_;
     const LFM3AudioEmbeddingTable embedding_;
@@ -91,11 +91,11 @@ private:
     LFM3AudioArrays::Arrays headInputs_;
     platform::MLPredictionOptions headOptions_;
 
-    platform::OperationGate gate_;                   ///< guards the members below, and the head's arrays
-    std::map<int, std::vector<Function>> functions_; ///< by rows per call; shortest span first
-    std::vector<platform::MLState> states_;          ///< one per stage
-    int slot_ = 0;                                   ///< the cache slot for the next row
-    int nPad_ = 0;                                   ///< number of padding rows at the start of the cache
+    platform::OperationGate gate_;                 ///< guards the members below, and the head's arrays
+    std::map<int, std::vector<Variant>> variants_; ///< by `rows`; each list is sorted by `usableSlots`
+    std::vector<platform::MLState> states_;        ///< the cache: one part per stage, shared by all variants
+    int slot_ = 0;                                 ///< the cache slot for the next row
+    int nPad_ = 0;                                 ///< number of padding rows at the start of the cache
 };
 
 } // namespace vantor

@@ -8,12 +8,11 @@ std::vector<LFM3AudioEncoderCall> LFM3AudioEncoderPlanner::push(const LFM3AudioM
     if (isFinished_) return {};
     isFinished_ = isFinal;
     pending_.append(mel);
-    const std::int64_t perCall = framesPerRow * tokensPerCall_;
+    const std::int64_t framesPerCall = framesPerToken * tokensPerCall_;
     std::vector<LFM3AudioEncoderCall> calls;
     std::int64_t done = 0;
-    // In the final push, the last call is created below, even if its frames fill it exactly.
-    for (; pending_.frames - done >= perCall + (isFinal ? 1 : 0); done += perCall)
-        calls.push_back(makeCall(pending_.columns(done, done + perCall)));
+    for (; pending_.frames - done >= framesPerCall; done += framesPerCall)
+        calls.push_back(makeCall(pending_.columns(done, done + framesPerCall)));
     pending_ = pending_.columns(done, pending_.frames);
     if (isFinal && (pending_.frames > 0 || calls.empty())) calls.push_back(makeCall(pending_));
     return calls;
@@ -21,40 +20,45 @@ std::vector<LFM3AudioEncoderCall> LFM3AudioEncoderPlanner::push(const LFM3AudioM
 
 LFM3AudioEncoderCall LFM3AudioEncoderPlanner::makeCall(const LFM3AudioMelBuffer& mel) {
     LFM3AudioEncoderCall call;
-    const std::int64_t frames = framesPerRow * (tokensPerCall_ + 1);
+    constexpr std::int64_t contextFrames = framesPerToken;
+    const std::int64_t frames = contextFrames + framesPerToken * tokensPerCall_;
     call.mel.resize(std::size_t(LFM3AudioMelBuffer::bands * frames));
     for (std::int64_t i = 0; i < LFM3AudioMelBuffer::bands; ++i) {
-        const auto row = call.mel.begin() + i * frames;
-        std::copy_n(context_.band(i).begin(), context_.frames, row);
-        std::copy_n(mel.band(i).begin(), mel.frames, row + framesPerRow);
+        const auto band = call.mel.begin() + i * frames;
+        std::copy_n(context_.band(i).begin(), context_.frames, band);
+        std::copy_n(mel.band(i).begin(), mel.frames, band + contextFrames);
     }
-    call.m1 = stageMask(2, mel.frames);
-    call.m2 = stageMask(4, mel.frames);
+    call.m1 = paddingMask(/*framesPerValue=*/2, mel.frames);
+    call.m2 = paddingMask(/*framesPerValue=*/4, mel.frames);
 
-    // Each new row has a line in the mask. Its columns stand for the 31 earlier rows, followed by the new
-    // ones. A row attends to itself and the 31 rows before it. -30000 is so low that the encoder ignores a
-    // row.
-    constexpr float masked = -30000;
-    const std::int64_t columns = fifo + tokensPerCall_, cached = std::min(fifo, rowCount_);
-    call.mask.assign(std::size_t(tokensPerCall_ * columns), masked);
-    for (std::int64_t row = 0; row < tokensPerCall_; ++row) {
-        const auto start = call.mask.begin() + row * columns;
-        std::fill(start + std::max(fifo - cached, row), start + fifo + row + 1, 0.0f);
+    // The attention mask has a line for each new token. Its columns stand for the 31 tokens before the call,
+    // followed by the new ones. The encoder looks at the token itself and the 31 tokens before it.
+    constexpr float visible = 0;
+    constexpr float ignored = -30000; // any large negative number that half precision can store
+    constexpr std::int64_t earlierTokens = fifo;
+    const std::int64_t columns = earlierTokens + tokensPerCall_;
+    const std::int64_t emptyColumns = std::max<std::int64_t>(earlierTokens - tokenCount_, 0); // at the start
+    call.mask.assign(std::size_t(tokensPerCall_ * columns), ignored);
+    for (std::int64_t token = 0; token < tokensPerCall_; ++token) {
+        const auto line = call.mask.begin() + token * columns;
+        const std::int64_t ownColumn = earlierTokens + token;
+        std::fill(line + std::max(emptyColumns, token), line + ownColumn + 1, visible);
     }
 
-    call.outputRows = (mel.frames + framesPerRow - 1) / framesPerRow;
-    rowCount_ += call.outputRows;
-    if (mel.frames >= framesPerRow) // otherwise this was the last call
-        context_ = mel.columns(mel.frames - framesPerRow, mel.frames);
+    call.outputRows = (mel.frames + framesPerToken - 1) / framesPerToken;
+    tokenCount_ += call.outputRows;
+    if (mel.frames >= contextFrames) // otherwise this was the last call
+        context_ = mel.columns(mel.frames - contextFrames, mel.frames);
     return call;
 }
 
-/// Returns a mask for the encoder: one value per `framesPerStep` frames, 1 for audio and 0 for padding. It
-/// begins with the 8 frames before the call.
-std::vector<float> LFM3AudioEncoderPlanner::stageMask(std::int64_t framesPerStep, std::int64_t frames) const {
-    std::vector<float> mask(std::size_t(framesPerRow * (tokensPerCall_ + 1) / framesPerStep));
-    const std::int64_t start = (framesPerRow - context_.frames) / framesPerStep;
-    std::fill_n(mask.begin() + start, (context_.frames + frames + framesPerStep - 1) / framesPerStep, 1.0f);
+std::vector<float> LFM3AudioEncoderPlanner::paddingMask(std::int64_t framesPerValue,
+                                                        std::int64_t newFrames) const {
+    std::vector<float> mask(std::size_t(framesPerToken * (tokensPerCall_ + 1) / framesPerValue));
+    // `mel` begins with the last 8 frames of the previous call. In the first call, these are padding.
+    const std::int64_t firstAudio = (framesPerToken - context_.frames) / framesPerValue;
+    const std::int64_t audioFrames = context_.frames + newFrames;
+    std::fill_n(mask.begin() + firstAudio, (audioFrames + framesPerValue - 1) / framesPerValue, 1.0f);
     return mask;
 }
 

@@ -7,39 +7,42 @@
 
 namespace vantor {
 
-/// The inputs of one encoder call that depend on the audio.
+/// What the encoder network gets in one call, as far as it depends on the audio.
 struct LFM3AudioEncoderCall {
-    std::vector<float> mel; ///< 8 earlier frames, the new ones, and padding; band by band
-    std::vector<float> m1;  ///< one value per 2 frames: 1 for audio, 0 for padding
-    std::vector<float> m2;  ///< one value per 4 frames: 1 for audio, 0 for padding
-    /// The attention mask. For each new row, it says which rows the encoder takes into account: 0 for these,
-    /// -30000 for any other.
+    std::vector<float> mel; ///< the last 8 frames before the call, the new ones, and padding; band by band
+    /// Which frames of `mel` are audio (1) and which are padding (0). The encoder halves the number of frames
+    /// several times, and needs this after the first two halvings: `m1` has a value per 2 frames, and `m2`
+    /// one per 4 frames.
+    std::vector<float> m1, m2;
+    /// The attention mask. For each new token, it says which tokens the encoder takes into account: 0 for
+    /// these, -30000 for any other.
     std::vector<float> mask;
-    std::int64_t outputRows = 0; ///< rows of the output, without those for padding
+    std::int64_t outputRows = 0; ///< rows of the output: one per token, without those for padding
 };
 
-/// Divides audio into encoder calls. A call produces up to `tokensPerCall` rows, one per 8 frames (80 ms).
-/// Each row attends to the 31 rows before it: the encoder takes them into account.
+/// Divides audio into calls of the encoder network. A call produces up to `tokensPerCall` audio tokens, one
+/// per 8 frames (80 ms). For each token, the encoder also takes the 31 tokens before it into account.
 class LFM3AudioEncoderPlanner {
 public:
-    static constexpr std::int64_t framesPerRow = 8; ///< frames of 10 ms that become a row
-    static constexpr std::int64_t fifo = 31;        ///< earlier rows that the encoder keeps
+    static constexpr std::int64_t framesPerToken = 8;
+    static constexpr std::int64_t fifo = 31; ///< length of the queue of earlier tokens that the encoder keeps
 
     explicit LFM3AudioEncoderPlanner(int tokensPerCall) : tokensPerCall_(tokensPerCall) {}
 
-    /// Adds audio, and returns the calls for which there is enough. The push with `isFinal` returns at least
-    /// one call, and any later push none.
+    /// Adds audio, and returns the calls of the encoder that now have all their frames. With `isFinal`,
+    /// returns at least one call, for the rest of the audio. Returns none after that.
     std::vector<LFM3AudioEncoderCall> push(const LFM3AudioMelBuffer& mel, bool isFinal);
 
 private:
     /// Creates a call for these frames. The last call may have fewer frames than the others.
     LFM3AudioEncoderCall makeCall(const LFM3AudioMelBuffer& mel);
-    std::vector<float> stageMask(std::int64_t framesPerStep, std::int64_t frames) const;
+    /// Returns `m1` or `m2` of a call. They tell audio from padding, with a value per 2 or 4 frames.
+    std::vector<float> paddingMask(std::int64_t framesPerValue, std::int64_t newFrames) const;
 
     std::int64_t tokensPerCall_;
-    LFM3AudioMelBuffer pending_;
-    LFM3AudioMelBuffer context_; ///< the 8 frames before the next call; empty before the first
-    std::int64_t rowCount_ = 0;  ///< rows that the calls so far produce
+    LFM3AudioMelBuffer pending_;  ///< frames that don't fill a call yet
+    LFM3AudioMelBuffer context_;  ///< the 8 frames before the next call; empty before the first
+    std::int64_t tokenCount_ = 0; ///< tokens that the calls so far produce
     bool isFinished_ = false;
 };
 

@@ -16,7 +16,7 @@ public:
         invalidModel,
         contextFull,
         processingFailed,
-        speechNotLoaded,
+        speechNotLoaded, ///< the models for speech output are missing
         liveSessionActive,
         noLiveSession,
     };

@@ -42,7 +42,8 @@ LFM3AudioMelBuffer LFM3AudioLogMel::frames(std::span<const float> samples) {
     const platform::Matrix<float> mel = spectrogram_.compute(samples);
     LFM3AudioMelBuffer result{{mel.values().begin(), mel.values().end()}, std::int64_t(mel.columns())};
     // These are natural logarithms. The encoder was trained with log10(energy) / 4 + 1.
-    for (float& value : result.data) value = value * (0.25f / std::numbers::ln10_v<float>)+1;
+    constexpr float scale = 0.25f / std::numbers::ln10_v<float>;
+    for (float& value : result.data) value = value * scale + 1;
     return result;
 }
 
@@ -52,11 +53,9 @@ LFM3AudioMelBuffer LFM3AudioMelStream::push(std::span<const float> samples, bool
     pending_.insert(pending_.end(), samples.begin(), samples.end());
     totalSamples_ += std::ssize(samples);
     if (isFinal) {
-        // Pads the samples up to the end of the last frame. If that frame has already been returned, the
-        // remaining samples are too few for another one.
-        const std::int64_t missing =
-            LFM3AudioLogMel::paddedLength(totalSamples_) - emittedFrames_ * LFM3AudioLogMel::hop;
-        pending_.resize(std::size_t(std::max<std::int64_t>(missing, 0)));
+        // Completes the last frame with silence. If it has already been returned, this changes nothing.
+        const std::int64_t firstPending = emittedFrames_ * LFM3AudioLogMel::hop;
+        pending_.resize(std::size_t(LFM3AudioLogMel::paddedLength(totalSamples_) - firstPending));
     }
     LFM3AudioMelBuffer mel = mel_->frames(pending_);
     emittedFrames_ += mel.frames;

@@ -13,7 +13,7 @@ namespace vantor {
 struct LFM3AudioMelBuffer {
     static constexpr std::int64_t bands = 128;
     std::vector<float> data;
-    std::int64_t frames = 0; ///< number of frames, 10 ms each
+    std::int64_t frames = 0; ///< number of frames, one every 10 ms
 
     /// Returns all frames of a band.
     std::span<const float> band(std::int64_t index) const {
@@ -25,7 +25,8 @@ struct LFM3AudioMelBuffer {
     LFM3AudioMelBuffer columns(std::int64_t first, std::int64_t end) const;
 };
 
-/// Computes the encoder's input: 25 ms frames every 10 ms, from the first sample on. One thread at a time.
+/// Computes the encoder's input. Frames are 25 ms long and overlap: one begins every 10 ms, the first one
+/// with the first sample. One thread at a time.
 class LFM3AudioLogMel {
 public:
     static constexpr std::int64_t window = 400, hop = 160; ///< samples
@@ -60,7 +61,7 @@ public:
 
 private:
     LFM3AudioLogMel* mel_;
-    std::vector<float> pending_; ///< samples from the start of the next frame
+    std::vector<float> pending_; ///< all samples so far that later frames need
     std::int64_t totalSamples_ = 0, emittedFrames_ = 0;
     bool isFinished_ = false;
 };

@@ -20,25 +20,26 @@ constexpr auto livePrompt =
     "<|startoftext|><|im_start|>system\nPerform live ASR.<|im_end|>\n<|im_start|>assistant\n";
 
 constexpr std::int32_t turnEnd = 125014; ///< token with which the model asks for more audio
-/// Ids of tokens that the model must not choose, because they don't belong in a transcript: in a recording,
-/// and in a live session until its last chunk.
-constexpr std::array<std::int32_t, 4> recordingSuppressed{125012, 125015, 125031, 125032};
-constexpr std::array<std::int32_t, 7> liveSuppressed{124895, 124900, 125012, 125015, 125016, 125031, 125032};
 /// After any of these tokens, the transcript of a live session is complete.
 constexpr std::array<std::int32_t, 3> transcriptEnds{124895, 124899, 124900};
+/// Control tokens that the model must not choose, because they don't belong in a transcript.
+constexpr std::array<std::int32_t, 4> forbiddenTokens{125012, 125015, 125031, 125032};
+/// The same for live chunks before the last one. In these, the model must not end the transcript either.
+constexpr std::array<std::int32_t, 7> forbiddenLive{124895, 124900, 125012, 125015, 125016, 125031, 125032};
 
-/// Limits for the number of tokens, in case the model repeats itself without end: for a piece of a recording,
-/// a live chunk, and the last live chunk.
-constexpr std::size_t maxSegmentTokens = 1024;
-constexpr int maxChunkTokens = 48, maxFinalTokens = 96;
-constexpr std::int64_t chunkFrames = 96; ///< frames per live chunk, 0.96 s
-constexpr int preparedRows = 13;         ///< rows per live chunk: 12 of audio, and `turnEnd`
-constexpr int contextChunks = 31;        ///< after as many chunks (30 s), the model forgets the earlier ones
+/// Limits for the number of tokens, in case the model repeats itself without end.
+constexpr std::size_t maxSegmentTokens = 1024; ///< for a piece of a recording
+constexpr int maxChunkTokens = 48;             ///< for a live chunk
+constexpr int maxFinalTokens = 96;             ///< for the last live chunk
+constexpr std::int64_t chunkFrames = 96;       ///< frames per live chunk, 0.96 s
+constexpr int rowsPerLiveChunk = 13; ///< rows that the model reads: 12 for the audio, and one for `turnEnd`
+constexpr int contextChunks = 31; ///< after this many chunks (30 s), the model forgets them and starts over
 
-/// Appends a placeholder to `ids` for each row of audio.
+/// Appends a placeholder to `ids` for each row of audio. `audioRows` contains the values of all rows.
 std::vector<std::int32_t> withAudioPlaceholders(std::vector<std::int32_t> ids,
                                                 const std::vector<Float16>& audioRows) {
-    ids.insert(ids.end(), audioRows.size() / LFM3AudioConfig::hiddenSize, Token::audio);
+    const std::size_t rowCount = audioRows.size() / LFM3AudioConfig::hiddenSize;
+    ids.insert(ids.end(), rowCount, Token::audio);
     return ids;
 }
 
@@ -67,8 +68,7 @@ LFM3AudioTranscription LFM3AudioManager::transcribe(std::span<const float> sampl
     for (const std::span<const float> piece : LFM3AudioConfig::splitLongAudio(samples)) {
         const std::vector<std::int32_t> ids = transcribeSegment(piece, language);
         result.tokenCount += int(ids.size());
-        if (std::string text = trimmed(tokenizer_.decode(ids, true)); !text.empty())
-            texts.push_back(std::move(text));
+        if (std::string text = trimmed(textOf(ids)); !text.empty()) texts.push_back(std::move(text));
     }
     result.text = platform::text::joined(texts, " ");
     result.audioDuration = double(samples.size()) / LFM3AudioConfig::sampleRate;
@@ -82,7 +82,7 @@ LFM3AudioTranscription LFM3AudioManager::transcribe(const platform::Path& file,
 }
 
 std::int32_t LFM3AudioManager::nextToken(const LFM3AudioRows& rows, std::span<const std::int32_t> suppress) {
-    return languageModel_.feed(rows, lfm3AudioWant::Token{suppress}).token;
+    return languageModel_.feed(rows, lfm3AudioWant::NextToken{suppress}).token;
 }
 
 std::vector<std::int32_t> LFM3AudioManager::transcribeSegment(std::span<const float> samples,
@@ -94,12 +94,11 @@ std::vector<std::int32_t> LFM3AudioManager::transcribeSegment(std::span<const fl
     prompt.insert(prompt.end(), end.begin(), end.end());
 
     languageModel_.reset();
-    std::int32_t token =
-        nextToken(LFM3AudioRows::mixed(prompt, audioRows, Token::audio), recordingSuppressed);
+    std::int32_t token = nextToken(LFM3AudioRows::mixed(prompt, audioRows, Token::audio), forbiddenTokens);
     std::vector<std::int32_t> ids;
     while (!contains(Token::eos, token) && ids.size() < maxSegmentTokens) {
         ids.push_back(token);
-        token = nextToken(LFM3AudioRows::tokens({&token, 1}), recordingSuppressed);
+        token = nextToken(LFM3AudioRows::tokens({&token, 1}), forbiddenTokens);
     }
     return ids;
 }
@@ -113,14 +112,17 @@ std::int64_t LFM3AudioManager::currentSession() const {
     return live_ ? live_->session : 0;
 }
 
-/// Returns the session's state, then calls `change` under the same lock. Throws if the session is over.
-LFM3AudioManager::LiveState LFM3AudioManager::liveState(std::int64_t session,
-                                                        const std::function<void()>& change) const {
+LFM3AudioManager::LiveState LFM3AudioManager::liveState(std::int64_t session) const {
     const std::lock_guard lock(mutex_);
     if (!live_ || live_->session != session) throw LFM3AudioError::noLiveSession();
-    LiveState state = *live_;
-    if (change) change();
-    return state;
+    return *live_;
+}
+
+LFM3AudioManager::LiveState LFM3AudioManager::replaceLiveState(std::int64_t session,
+                                                               std::optional<LiveState> newState) {
+    const std::lock_guard lock(mutex_);
+    if (!live_ || live_->session != session) throw LFM3AudioError::noLiveSession();
+    return *std::exchange(live_, std::move(newState));
 }
 
 void LFM3AudioManager::endSession(std::int64_t session) {
@@ -137,7 +139,7 @@ void LFM3AudioManager::startLiveTranscription() {
         live_.emplace(LiveState{session, LFM3AudioMelStream(mel_)});
     }
     try {
-        languageModel_.prepare(preparedRows);
+        languageModel_.prepare(rowsPerLiveChunk);
     } catch (...) {
         endSession(session);
         throw;
@@ -149,20 +151,24 @@ void LFM3AudioManager::cancelLiveTranscription() {
     live_.reset();
 }
 
+std::string LFM3AudioManager::textOf(std::span<const std::int32_t> tokens) const {
+    return tokenizer_.decode(tokens, /*skipSpecial=*/true);
+}
+
 std::string LFM3AudioManager::appendLiveAudio(std::span<const float> samples) {
     const std::int64_t session = currentSession(); // this audio belongs to it
     const platform::OperationGate::Turn turn(gate_);
     LiveState state = liveState(session);
-    state.melBuffer.append(state.melStream.push(samples, false));
+    state.melBuffer.append(state.melStream.push(samples, /*isFinal=*/false));
     const LFM3AudioMelBuffer mel = std::exchange(state.melBuffer, {});
     std::int64_t done = 0;
     for (; mel.frames - done >= chunkFrames; done += chunkFrames) {
-        transcribeLiveChunk(mel.columns(done, done + chunkFrames), false, state);
+        transcribeLiveChunk(mel.columns(done, done + chunkFrames), /*isFinal=*/false, state);
         liveState(session); // throws if the session was cancelled
     }
     state.melBuffer = mel.columns(done, mel.frames);
-    const std::string transcript = tokenizer_.decode(state.tokens, true);
-    liveState(session, [&] { live_ = std::move(state); });
+    const std::string transcript = textOf(state.tokens);
+    replaceLiveState(session, std::move(state));
     return transcript;
 }
 
@@ -175,14 +181,14 @@ std::string LFM3AudioManager::finishLiveTranscription() {
         endSession(session); // otherwise no new session could ever start
         throw;
     }
-    LiveState state = liveState(session, [this] { live_.reset(); });
-    state.melBuffer.append(state.melStream.push({}, true));
+    LiveState state = replaceLiveState(session, std::nullopt); // ends the session
+    state.melBuffer.append(state.melStream.push({}, /*isFinal=*/true));
     const LFM3AudioMelBuffer& mel = state.melBuffer;
     std::int64_t done = 0;
     for (; mel.frames - done > chunkFrames; done += chunkFrames)
-        transcribeLiveChunk(mel.columns(done, done + chunkFrames), false, state);
-    transcribeLiveChunk(mel.columns(done, mel.frames), true, state);
-    return trimmed(tokenizer_.decode(state.tokens, true));
+        transcribeLiveChunk(mel.columns(done, done + chunkFrames), /*isFinal=*/false, state);
+    transcribeLiveChunk(mel.columns(done, mel.frames), /*isFinal=*/true, state);
+    return trimmed(textOf(state.tokens));
 }
 
 std::string LFM3AudioManager::liveTranscript() const {
@@ -191,33 +197,32 @@ std::string LFM3AudioManager::liveTranscript() const {
         const std::lock_guard lock(mutex_);
         if (live_) tokens = live_->tokens;
     }
-    return tokenizer_.decode(tokens, true);
+    return textOf(tokens);
 }
 
 void LFM3AudioManager::transcribeLiveChunk(const LFM3AudioMelBuffer& mel, bool isFinal, LiveState& state) {
-    if (state.isFresh) encoder_.resetState(); // recordings may have used it since the session began
+    if (state.chunks == 0) encoder_.resetState(); // it may still remember other audio
     std::vector<Float16> audioRows;
     encoder_.run(state.planner.push(mel, isFinal), LFM3AudioCoreMLEncoder::liveTokensPerCall, audioRows);
-    // Starts over regularly, because the decoder's cache is limited.
-    if (state.isFresh || (state.chunks > 0 && state.chunks % contextChunks == 0)) {
+    // Begins with the prompt, and regularly starts over, because the decoder's cache is limited.
+    if (state.chunks % contextChunks == 0) {
         languageModel_.reset();
         state.pendingIds = livePrompt_;
-        state.isFresh = false;
     }
     ++state.chunks;
-    if (audioRows.empty() && (!isFinal || state.pendingIds.empty())) return;
-
     const std::vector<std::int32_t> ids =
         withAudioPlaceholders(std::exchange(state.pendingIds, {}), audioRows);
+    if (ids.empty()) return;
     const std::span<const std::int32_t> suppress =
-        isFinal ? std::span<const std::int32_t>(Token::placeholders) : liveSuppressed;
+        isFinal ? std::span<const std::int32_t>(Token::placeholders) : forbiddenLive;
+    const int maxTokens = isFinal ? maxFinalTokens : maxChunkTokens;
     std::int32_t token = nextToken(LFM3AudioRows::mixed(ids, audioRows, Token::audio), suppress);
-    for (int kept = 0; token != turnEnd && kept < (isFinal ? maxFinalTokens : maxChunkTokens); ++kept) {
+    for (int count = 0; token != turnEnd && count < maxTokens; ++count) {
         if (isFinal && contains(transcriptEnds, token)) return;
         state.tokens.push_back(token);
         token = nextToken(LFM3AudioRows::tokens({&token, 1}), suppress);
     }
-    if (!isFinal) state.pendingIds = {turnEnd};
+    if (!isFinal) state.pendingIds = {turnEnd}; // ends this answer before the next audio
 }
 
 } // namespace vantor

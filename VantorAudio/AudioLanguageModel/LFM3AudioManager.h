@@ -39,6 +39,7 @@ public:
     }
 
     LFM3AudioBackend backend() const { return backend_; }
+    /// Returns whether the loaded models can also speak. So far, none can: speech output isn't supported.
     bool includesSpeech() const { return includesSpeech_; }
 
     /// Transcribes a recording. `language` is an English name such as "French". Throws if there is a live
@@ -49,9 +50,10 @@ public:
     LFM3AudioTranscription transcribe(const platform::Path& file,
                                       const std::optional<std::string>& language = {});
 
-    /// These functions start a live session, and end it without a result. They don't wait until a recording
-    /// has been transcribed. The first start takes longer, because it loads a network.
+    /// Starts a live session. If a recording is being transcribed, that continues, and the session's audio
+    /// waits for it. The first start takes longer, because it loads a network.
     void startLiveTranscription();
+    /// Ends the live session without a result.
     void cancelLiveTranscription();
     /// Adds audio, and returns the transcript so far. If it fails, the session continues without this audio.
     std::string appendLiveAudio(std::span<const float> samples);
@@ -66,8 +68,7 @@ private:
         LFM3AudioMelStream melStream;
         LFM3AudioEncoderPlanner planner{LFM3AudioCoreMLEncoder::liveTokensPerCall};
         LFM3AudioMelBuffer melBuffer = {};         ///< frames that don't fill a chunk yet
-        std::vector<std::int32_t> pendingIds = {}; ///< tokens to read before the next chunk's audio
-        bool isFresh = true;                       ///< no audio of the session has been processed yet
+        std::vector<std::int32_t> pendingIds = {}; ///< tokens that the model gets before the next audio
         int chunks = 0;                            ///< number of chunks processed so far
         std::vector<std::int32_t> tokens = {};     ///< the transcript
     };
@@ -81,8 +82,13 @@ private:
     void requireNoSession() const;
     /// Returns the number of the live session, or 0 if there is none.
     std::int64_t currentSession() const;
-    LiveState liveState(std::int64_t session, const std::function<void()>& change = {}) const;
+    /// Returns a copy of the session's state. Throws LFM3AudioError `noLiveSession` if the session is over.
+    LiveState liveState(std::int64_t session) const;
+    /// Replaces the session's state and returns the old one. Without `newState`, ends the session. Throws
+    /// like `liveState`.
+    LiveState replaceLiveState(std::int64_t session, std::optional<LiveState> newState);
     void endSession(std::int64_t session);
+    std::string textOf(std::span<const std::int32_t> tokens) const;
 
     const LFM3AudioBackend backend_;
     const bool includesSpeech_;

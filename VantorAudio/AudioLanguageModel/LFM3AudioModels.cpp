@@ -31,8 +31,8 @@ void requireCoreML(const LFM3AudioOptions& options) {
             "The LFM3-Audio Core AI backend needs macOS 27 / iOS 27 (Core AI); use .coreML");
 }
 
-/// Loads a function of a model package. All functions that are loaded from a package share its weights in
-/// memory.
+/// Loads a function of a model package: one of several variants of the network. All functions that are loaded
+/// from a package share its weights in memory.
 MLModel loadModel(const std::string& package, const Path& folder, const std::string& function,
                   MLComputeUnits units) {
     const std::string name = names::compiledModelFile(package);
@@ -47,14 +47,14 @@ std::string withoutExtension(const std::string& package) {
     return Path(package).replace_extension().string();
 }
 
-/// Loads the functions of the decoder. Those for some numbers of rows are loaded only on first use.
+/// Loads the decoder's stages. Each has several functions, one for each possible number of rows per call. The
+/// functions for `deferredPrefillRows` are loaded only on first use.
 LFM3AudioStageModels loadStages(const LFM3AudioPackConfig& config, const Path& folder, MLComputeUnits units) {
     LFM3AudioStageModels stages;
-    for (const auto& plan : config.callPlans()) {
-        const auto& deferred = LFM3AudioConfig::deferredPrefillRows;
-        const bool isDeferred = std::find(deferred.begin(), deferred.end(), plan.q) != deferred.end();
-        for (std::size_t stage = 0; stage < plan.calls.size(); ++stage) {
-            const std::string& function = plan.calls[stage];
+    for (const auto& [rowsPerCall, usableSlots, functions] : config.callPlans()) {
+        const bool isDeferred = LFM3AudioConfig::contains(LFM3AudioConfig::deferredPrefillRows, rowsPerCall);
+        for (std::size_t stage = 0; stage < functions.size(); ++stage) {
+            const std::string& function = functions[stage];
             const std::string key = lfm3AudioStageKey(stage, function);
             if (stages.contains(key)) continue;
             if (stage >= config.stages.size())
@@ -93,17 +93,18 @@ LFM3AudioModels LFM3AudioModels::load(const Path& folder, const LFM3AudioOptions
     LFM3AudioTokenizer tokenizer(tokenizerFile);
 
     const LFM3AudioComputeUnits& units = options.computeUnits;
-    const auto loadEncoder = [&](int rows, MLComputeUnits computeUnits) {
-        return std::pair(rows, loadModel(names::encoder, folder, fmt::format("n{}", rows), computeUnits));
+    const auto loadEncoder = [&](int tokensPerCall, MLComputeUnits computeUnits) {
+        const std::string function = fmt::format("n{}", tokensPerCall);
+        return std::pair(tokensPerCall, loadModel(names::encoder, folder, function, computeUnits));
     };
     LFM3AudioStageModels stages = loadStages(config, folder, units.languageModel);
+    // A token stands for 80 ms. So the encoder reads 1 s of live sound at once, or 8 or 30 s of a recording.
     LFM3AudioModels models{
         .config = config,
         .embedding = embedding,
         .tokenizer = std::move(tokenizer),
         .stages = std::move(stages),
         .head = loadModel(withoutExtension(config.head.package), folder, "", units.languageModel),
-        // The first function is for live sound, the others are for short and long recordings.
         .encoder = {loadEncoder(12, units.liveEncoder), loadEncoder(96, units.offlineEncoder),
                     loadEncoder(375, units.offlineEncoder)},
     };

@@ -14,27 +14,29 @@ struct LFM3AudioComputeUnits {
     platform::MLComputeUnits languageModel = platform::MLComputeUnits::cpuAndGPU;
     platform::MLComputeUnits offlineEncoder = platform::MLComputeUnits::cpuAndGPU; ///< for recordings
     platform::MLComputeUnits liveEncoder = platform::MLComputeUnits::cpuAndNeuralEngine;
-    platform::MLComputeUnits depthDecoder = platform::MLComputeUnits::cpuAndGPU;   ///< for speech output
-    platform::MLComputeUnits codec = platform::MLComputeUnits::cpuAndNeuralEngine; ///< for speech output
+    /// These two have no effect: they are for speech output, which isn't supported.
+    platform::MLComputeUnits depthDecoder = platform::MLComputeUnits::cpuAndGPU;
+    platform::MLComputeUnits codec = platform::MLComputeUnits::cpuAndNeuralEngine;
     bool operator==(const LFM3AudioComputeUnits&) const = default;
 };
 
 struct LFM3AudioOptions {
     LFM3AudioBackend backend = LFM3AudioBackend::coreML; ///< no other is supported
-    bool includeSpeech = false; ///< no effect: there is only recognition, no speech output
+    bool includeSpeech = false;                          ///< no effect: speech output isn't supported
     LFM3AudioComputeUnits computeUnits = {};
 };
 
 /// Everything that the audio language model needs to recognise speech. Copies share the networks.
 struct LFM3AudioModels {
     LFM3AudioBackend backend = LFM3AudioBackend::coreML;
-    bool includesSpeech = false; ///< speech output isn't supported
+    bool includesSpeech = false; ///< whether the models can also speak; always false, as that isn't supported
     LFM3AudioPackConfig config;
     LFM3AudioEmbeddingTable embedding;
     LFM3AudioTokenizer tokenizer;
-    LFM3AudioStageModels stages;
-    platform::MLModel head;
-    std::map<int, platform::MLModel> encoder; ///< by rows per call: 12 for live audio, otherwise 96 and 375
+    LFM3AudioStageModels stages; ///< the networks of the decoder
+    platform::MLModel head;      ///< scores the tokens that may come next
+    /// Variants of the encoder, by tokens per call: 12 for live audio, 96 and 375 for recordings.
+    std::map<int, platform::MLModel> encoder;
 
     /// Downloads missing and damaged files, and loads the models. Throws like ModelHub and `load`.
     static LFM3AudioModels downloadAndLoad(const LFM3AudioOptions& options = {},

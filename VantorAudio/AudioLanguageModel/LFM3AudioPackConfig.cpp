@@ -31,8 +31,9 @@ LFM3AudioPackConfig LFM3AudioPackConfig::fromJson(const Json& json) {
     config.fifoLen = record.required<int>("fifo_len");
     config.slidingWindow = record.required<int>("sliding_window");
     const JsonRecord ropes = record.record("rope");
-    for (const auto& [name, value] : *json.find("rope")->object()) {
-        const JsonRecord rope = ropes.record(name);
+    for (const auto& entry : *json.find("rope")->object()) {
+        const std::string& name = entry.first;
+        const JsonRecord rope = ropes.record(name); // its errors say where the value is
         config.rope[name] = {rope.required<double>("theta"), rope.required<int>("pairs")};
     }
     const JsonRecord embedding = record.record("embedding");
@@ -41,9 +42,11 @@ LFM3AudioPackConfig LFM3AudioPackConfig::fromJson(const Json& json) {
     for (const JsonRecord& given : record.records("stages")) {
         Stage stage{given.required<std::string>("package"), {}};
         for (const JsonRecord& function : given.records("functions"))
-            stage.functions.push_back({function.required<std::string>("name"), function.required<int>("q"),
-                                       function.optional<int>("span"), function.required<std::string>("role"),
-                                       function.optional<std::vector<std::string>>("calls")});
+            stage.functions.push_back({.name = function.required<std::string>("name"),
+                                       .q = function.required<int>("q"), // rows per call
+                                       .span = function.optional<int>("span"),
+                                       .role = function.required<std::string>("role"),
+                                       .calls = function.optional<std::vector<std::string>>("calls")});
         config.stages.push_back(std::move(stage));
     }
     const JsonRecord prefill = record.record("prefill");
@@ -96,11 +99,11 @@ std::vector<LFM3AudioPackConfig::CallPlan> LFM3AudioPackConfig::callPlans() cons
     // The last stage's functions say which functions of the earlier stages belong to them.
     for (const Function& function : stages.back().functions) {
         if (function.role != "decode" && function.role != "prefill") continue;
-        CallPlan plan{function.q, function.span.value_or(cacheLen),
-                      function.calls.value_or(std::vector(stages.size(), function.name))};
-        const bool isKnown = std::any_of(plans.begin(), plans.end(),
-                                         [&](const CallPlan& other) { return other.calls == plan.calls; });
-        if (!isKnown) plans.push_back(std::move(plan));
+        CallPlan plan{.q = function.q, // rows per call
+                      .span = function.span.value_or(cacheLen),
+                      .calls = function.calls.value_or(std::vector(stages.size(), function.name))};
+        const bool isDuplicate = std::ranges::count(plans, plan.calls, &CallPlan::calls) > 0;
+        if (!isDuplicate) plans.push_back(std::move(plan));
     }
     return plans;
 }

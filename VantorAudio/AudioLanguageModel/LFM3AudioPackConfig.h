@@ -10,9 +10,9 @@
 
 namespace vantor {
 
-/// Describes how the networks of the audio language model's decoder fit together, as stated in its
-/// "config.json". The decoder reads rows, and remembers each in a slot of its cache. It consists of stages,
-/// which run one after the other.
+/// The audio language model's decoder is a pack of several networks. Its "config.json" describes how they fit
+/// together. The decoder reads rows, each of which stands for a token or 80 ms of audio, and remembers each
+/// row in a slot of its cache. It consists of stages, which run one after the other.
 struct LFM3AudioPackConfig {
     /// Settings of a rotary position embedding, see LFM3AudioRope.
     struct Rope {
@@ -26,13 +26,15 @@ struct LFM3AudioPackConfig {
         std::vector<int> shape; ///< number of rows, and values per row
         bool operator==(const Embedding&) const = default;
     };
-    /// A stage's network for a certain number of rows per call.
+    /// One of the networks of a stage (Core ML calls it a function). It reads a fixed number of rows at once.
     struct Function {
         std::string name;
-        int q = 0;                                     ///< rows per call
-        std::optional<int> span;                       ///< number of cache slots it can use; by default, all
-        std::string role;                              ///< "decode" or "prefill"; others aren't used
-        std::optional<std::vector<std::string>> calls; ///< function to run in each stage; by default `name`
+        int q = 0;               ///< how many rows it reads at once ("queries")
+        std::optional<int> span; ///< number of cache slots it can use; by default, all
+        std::string role;        ///< "decode" or "prefill"; others aren't used
+        /// Set only in the last stage: for each stage, the name of the function that runs together with this
+        /// one. If unset, these functions all have the same `name`.
+        std::optional<std::vector<std::string>> calls;
         bool operator==(const Function&) const = default;
     };
     /// A part of the decoder, with its model package.
@@ -41,9 +43,9 @@ struct LFM3AudioPackConfig {
         std::vector<Function> functions;
         bool operator==(const Stage&) const = default;
     };
-    /// How to divide a prompt into calls.
+    /// How to divide a prompt into calls of the decoder.
     struct Prefill {
-        std::vector<int> buckets; ///< possible numbers of rows per call
+        std::vector<int> buckets; ///< how many rows (tokens, or pieces of audio) a call can read
         bool padFirst = false;    ///< adds padding rows to the first call, see LFM3AudioPrefill
         bool operator==(const Prefill&) const = default;
     };
@@ -59,11 +61,15 @@ struct LFM3AudioPackConfig {
         bool operator==(const Head&) const = default;
     };
 
-    int hiddenSize = 0, vocabSize = 0, headDim = 0; ///< values per row, tokens, values per attention head
-    int cacheLen = 0;                               ///< slots in the cache, one per row
-    int fifoLen = 0;                                ///< earlier slots that layers with a sliding window get
-    int slidingWindow = 0;                          ///< how many slots a row sees in these layers
-    std::map<std::string, Rope> rope;               ///< "full" and "sliding"
+    int hiddenSize = 0; ///< numbers in each row that the decoder reads
+    int vocabSize = 0;  ///< number of tokens
+    int headDim = 0;    ///< values per attention head
+    int cacheLen = 0;   ///< how many rows the decoder can remember
+    /// Some layers of the decoder take only the latest rows into account: `slidingWindow` rows, including the
+    /// current one. In each call, these layers also get the last `fifoLen` rows of earlier calls.
+    int fifoLen = 0;
+    int slidingWindow = 0;
+    std::map<std::string, Rope> rope; ///< "sliding" for layers with a sliding window, "full" for all others
     Embedding embedding;
     std::vector<Stage> stages;
     Prefill prefill;
@@ -71,17 +77,17 @@ struct LFM3AudioPackConfig {
     Head head;
     bool operator==(const LFM3AudioPackConfig&) const = default;
 
-    /// Throws LFM3AudioError if the file is missing or of the wrong kind, JsonError and FileError.
+    /// Throws JsonError, FileError and, if the file is missing or of the wrong kind, LFM3AudioError.
     static LFM3AudioPackConfig load(const platform::Path& file);
-    /// Convert from and to the content of "config.json".
+    /// Converts from the content of "config.json"; json() converts back.
     static LFM3AudioPackConfig fromJson(const platform::Json& json);
     platform::Json json() const;
 
-    /// The functions to call, stage by stage, to read `q` rows. They can use the first `span` slots of the
-    /// cache.
+    /// Which function (see Function) to run in each stage, so that the decoder reads `q` rows at once.
     struct CallPlan {
-        int q = 0, span = 0;
-        std::vector<std::string> calls; ///< the function of each stage
+        int q = 0;
+        int span = 0;                   ///< how many slots of the cache the functions can use
+        std::vector<std::string> calls; ///< the name of each stage's function
         bool operator==(const CallPlan&) const = default;
     };
     /// Returns the possible plans, without duplicates.

@@ -6,55 +6,63 @@
 
 namespace vantor {
 
-std::vector<LFM3AudioChunk> LFM3AudioPrefill::plan(int n, std::vector<int> buckets, bool padFirst,
+std::vector<LFM3AudioChunk> LFM3AudioPrefill::plan(int rowCount, std::vector<int> buckets, bool padFirst,
                                                    int startSlot) {
     std::erase_if(buckets, [](int bucket) { return bucket < 1; });
     std::sort(buckets.begin(), buckets.end(), std::greater());
     std::vector<LFM3AudioChunk> chunks;
     if (buckets.empty()) return chunks;
-    int slot = startSlot;
-    const auto add = [&](int q, int nPad) {
-        chunks.push_back({slot, q, nPad});
-        slot += q;
-        n -= q - nPad;
+    int slot = startSlot, remainingRows = rowCount;
+    const auto addCall = [&](int rows, int paddingRows) {
+        chunks.push_back({slot, rows, paddingRows});
+        slot += rows;
+        remainingRows -= rows - paddingRows;
     };
-    // Pads the rows that don't fill a call of the largest size. Uses the smallest call that has room for
-    // them.
-    if (const int rest = n % buckets.front(); padFirst && startSlot == 0 && rest > 0) {
-        const int smallest =
-            *std::find_if(buckets.rbegin(), buckets.rend(), [&](int bucket) { return bucket >= rest; });
-        add(smallest, smallest - rest);
+    // The first call gets the rows that don't fill a call of the largest size. It is the smallest call that
+    // has room for them, and the rest of it is padding.
+    const int surplusRows = rowCount % buckets.front();
+    if (padFirst && startSlot == 0 && surplusRows > 0) {
+        const int smallest = *std::find_if(buckets.rbegin(), buckets.rend(),
+                                           [&](int bucket) { return bucket >= surplusRows; });
+        addCall(smallest, smallest - surplusRows);
     }
     for (const int bucket : buckets)
-        while (n >= bucket) add(bucket, 0);
-    while (n > 0) add(1, 0);
+        while (remainingRows >= bucket) addCall(bucket, /*paddingRows=*/0);
+    // Single rows are always possible, because the decoder also reads its answers one by one.
+    while (remainingRows > 0) addCall(1, /*paddingRows=*/0);
     return chunks;
 }
 
 void LFM3AudioPrefill::writeMask(const LFM3AudioChunk& chunk, int nPad, int firstSlot, int width, int window,
                                  platform::Float16* mask) {
-    constexpr platform::Float16 masked = -30000, visible = 0; // -30000 is so low that a slot is ignored
-    for (int slot = chunk.slotStart; slot < chunk.slotStart + chunk.q; ++slot, mask += width) {
-        const int first = std::max(slot >= nPad ? nPad : 0, slot - window + 1);
-        const int from = std::clamp(first - firstSlot, 0, width),
-                  to = std::clamp(slot + 1 - firstSlot, from, width);
-        std::fill(mask, mask + from, masked);
-        std::fill(mask + from, mask + to, visible);
-        std::fill(mask + to, mask + width, masked);
+    constexpr platform::Float16 visible = 0;
+    constexpr platform::Float16 ignored = -30000; // any large negative number that half precision can store
+    const auto [firstRowSlot, rows, paddingRows] = chunk;
+    for (int slot = firstRowSlot; slot < firstRowSlot + rows; ++slot, mask += width) {
+        const bool isPadding = slot < nPad;
+        // Padding rows see the padding, because each row must see at least itself. Their results aren't used.
+        const int firstVisible = std::max(isPadding ? 0 : nPad, slot - window + 1);
+        // The columns of the visible slots, as far as the mask covers them.
+        const int begin = std::clamp(firstVisible - firstSlot, 0, width),
+                  end = std::clamp(slot + 1 - firstSlot, begin, width);
+        std::fill(mask, mask + begin, ignored);
+        std::fill(mask + begin, mask + end, visible);
+        std::fill(mask + end, mask + width, ignored);
     }
 }
 
 LFM3AudioRope::LFM3AudioRope(double theta, int pairs, int headDim) : headDim_(headDim) {
     for (int i = 0; i < headDim / 2; ++i)
-        invFreq_.push_back(i < pairs ? 1 / std::pow(float(theta), float(2 * i) / float(headDim)) : 0);
+        angleSteps_.push_back(i < pairs ? 1 / std::pow(float(theta), float(2 * i) / float(headDim)) : 0);
 }
 
 void LFM3AudioRope::write(int firstPosition, int rows, platform::Float16* cosines,
                           platform::Float16* sines) const {
-    const auto pairCount = std::ptrdiff_t(invFreq_.size());
+    const auto pairCount = std::ptrdiff_t(angleSteps_.size());
     for (int row = 0; row < rows; ++row, cosines += headDim_, sines += headDim_)
         for (std::ptrdiff_t i = 0; i < pairCount; ++i) {
-            const float angle = invFreq_[std::size_t(i)] * float(firstPosition + row);
+            // The two values of a pair are half a row apart. Both rotate by the same angle.
+            const float angle = angleSteps_[std::size_t(i)] * float(firstPosition + row);
             cosines[i] = cosines[pairCount + i] = platform::Float16(std::cos(angle));
             sines[i] = sines[pairCount + i] = platform::Float16(std::sin(angle));
         }

@@ -6,30 +6,32 @@
 
 namespace vantor {
 
-/// One call of the decoder, which reads `q` rows and writes them into its cache.
+/// One call of the decoder. In a call, it reads several rows, each of which stands for a token of text or
+/// 80 ms of audio, and remembers each row in a slot of its cache.
 struct LFM3AudioChunk {
-    int slotStart = 0; ///< the first cache slot that it writes
-    int q = 0;         ///< rows
-    int nPad = 0;      ///< padding rows at the front
+    int slotStart = 0; ///< the first cache slot that the call writes
+    int q = 0;         ///< number of rows (queries), including the padding
+    int nPad = 0;      ///< number of padding rows, which come first
     bool operator==(const LFM3AudioChunk&) const = default;
 };
 
 /// Helpers for reading a prompt with few calls, which is called prefill.
 namespace LFM3AudioPrefill {
 
-/// Divides `n` rows into calls. `buckets` are the possible numbers of rows per call, and remaining rows are
-/// read one by one. With buckets of 4 and 16, 22 rows become calls of 16, 4, 1 and 1.
+/// Divides the rows of a prompt into calls. `buckets` are the possible numbers of rows per call, and
+/// remaining rows are read one by one. With buckets of 4 and 16, 22 rows become calls of 16, 4, 1 and 1.
 ///
-/// With `padFirst`, an empty cache (`startSlot` 0) begins with padding rows instead, so that no rows remain.
-/// The example then becomes two calls of 16, the first of which has 10 padding rows.
-std::vector<LFM3AudioChunk> plan(int n, std::vector<int> buckets, bool padFirst, int startSlot);
+/// With `padFirst`, if the cache is empty (`startSlot` 0), the first call gets the rows that don't fill a
+/// call of the largest size, and is padded. The example then becomes two calls of 16: one with 10 padding
+/// rows and 6 others, and one without padding.
+std::vector<LFM3AudioChunk> plan(int rowCount, std::vector<int> buckets, bool padFirst, int startSlot);
 
-/// Writes the attention mask of a call, which says which cache slots each row sees: 0 for these, -30000 for
-/// any other. The mask has a line of `width` values for each row, beginning with the value for the slot
-/// `firstSlot`.
+/// Writes the attention mask of a call. For each row that the call reads, it tells which cache slots the
+/// decoder takes into account: 0 for these, -30000 for any other. There are `width` values per row, the first
+/// of which is for the slot `firstSlot`.
 ///
-/// A row sees its own slot and those before it, `window` in all. The first `nPad` slots contain padding,
-/// which only padding rows see.
+/// The decoder takes `window` slots into account: the row's own one and those just before it. The first
+/// `nPad` slots of the cache are padding, which only counts for padding rows.
 void writeMask(const LFM3AudioChunk& chunk, int nPad, int firstSlot, int width, int window,
                platform::Float16* mask);
 
@@ -49,7 +51,7 @@ public:
 
 private:
     int headDim_ = 0;
-    std::vector<float> invFreq_; ///< each pair's angle from one position to the next; 0 if it doesn't rotate
+    std::vector<float> angleSteps_; ///< by how much each pair rotates from one position to the next
 };
 
 } // namespace vantor

@@ -24,18 +24,19 @@ LFM3AudioEmbeddingTable LFM3AudioEmbeddingTable::mapped(const platform::Path& fi
 void LFM3AudioRows::write(std::int64_t start, std::int64_t count, platform::Float16* into,
                           const LFM3AudioEmbeddingTable& embedding, std::int64_t& audioRow) const {
     const std::int64_t hidden = embedding.hidden;
-    if (areEmbeddings_) {
-        if (std::ssize(audio_) < hidden * (start + count))
+    if (!ids_) { // then `calculatedRows_` contains all rows, otherwise those of the audio
+        if (std::ssize(calculatedRows_) < hidden * (start + count))
             throw LFM3AudioError::processingFailed("row overflow");
-        std::copy_n(audio_.data() + hidden * start, hidden * count, into);
+        std::copy_n(calculatedRows_.data() + hidden * start, hidden * count, into);
         return;
     }
-    for (const std::int32_t id : ids_.subspan(std::size_t(start), std::size_t(count))) {
+    for (const std::int32_t id : ids_->subspan(std::size_t(start), std::size_t(count))) {
         const platform::Float16* row = nullptr;
         if (id == placeholder_) {
-            if (std::ssize(audio_) < hidden * (audioRow + 1))
+            if (std::ssize(calculatedRows_) < hidden * (audioRow + 1))
                 throw LFM3AudioError::processingFailed("more placeholders than audio rows");
-            row = audio_.data() + hidden * audioRow++;
+            row = calculatedRows_.data() + hidden * audioRow;
+            ++audioRow;
         } else {
             if (id < 0 || id >= embedding.vocab)
                 throw LFM3AudioError::processingFailed(fmt::format("token id {} out of range", id));

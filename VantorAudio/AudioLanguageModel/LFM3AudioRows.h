@@ -28,17 +28,17 @@ public:
     using Values = std::span<const platform::Float16>;
 
     /// Rows for tokens, which are looked up in the embedding table.
-    static LFM3AudioRows tokens(Ids ids) { return {ids, {}, std::nullopt, false}; }
+    static LFM3AudioRows tokens(Ids ids) { return {ids, {}, std::nullopt}; }
     /// Rows that the caller has already calculated.
-    static LFM3AudioRows embeddings(Values rows) { return {{}, rows, std::nullopt, true}; }
+    static LFM3AudioRows embeddings(Values rows) { return {std::nullopt, rows, std::nullopt}; }
     /// Rows for tokens and audio. Each `placeholder` in `ids` is replaced by the next row of `audio`.
     static LFM3AudioRows mixed(Ids ids, Values audio, std::int32_t placeholder) {
-        return {ids, audio, placeholder, false};
+        return {ids, audio, placeholder};
     }
 
     /// Returns the number of rows. `hidden` is the number of values in each.
     std::int64_t count(int hidden) const {
-        return areEmbeddings_ ? std::ssize(audio_) / hidden : std::ssize(ids_);
+        return ids_ ? std::ssize(*ids_) : std::ssize(calculatedRows_) / hidden;
     }
     /// Writes `count` rows, beginning with the row `start`. `audioRow` counts the rows of audio written so
     /// far: pass 0 to the first call, and the same variable to the next ones. Throws LFM3AudioError
@@ -47,13 +47,12 @@ public:
                const LFM3AudioEmbeddingTable& embedding, std::int64_t& audioRow) const;
 
 private:
-    LFM3AudioRows(Ids ids, Values audio, std::optional<std::int32_t> placeholder, bool areEmbeddings)
-        : ids_(ids), audio_(audio), placeholder_(placeholder), areEmbeddings_(areEmbeddings) {}
+    LFM3AudioRows(std::optional<Ids> ids, Values calculatedRows, std::optional<std::int32_t> placeholder)
+        : ids_(ids), calculatedRows_(calculatedRows), placeholder_(placeholder) {}
 
-    Ids ids_;
-    Values audio_;
+    std::optional<Ids> ids_; ///< unset if the caller has calculated all rows
+    Values calculatedRows_;  ///< all rows, or those that replace the placeholders
     std::optional<std::int32_t> placeholder_;
-    bool areEmbeddings_;
 };
 
 } // namespace vantor

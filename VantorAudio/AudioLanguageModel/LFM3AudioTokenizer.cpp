@@ -23,26 +23,27 @@ constexpr std::size_t maxCachedPieces = 50'000; ///< so that the cache can't gro
 constexpr auto defaultPattern =
     R"((?i:'s|'t|'re|'ve|'m|'ll|'d)|[^\r\n\p{L}\p{N}]?\p{L}+|\p{N}{1,3}| ?[^\s\p{L}\p{N}]+[\r\n]*|\s*[\r\n]+|\s+(?!\S)|\s+)";
 
-/// Returns a token id, or nothing if the value is missing or no such number.
+/// Returns a token id, or nothing if the value is missing or isn't a whole number of 32 bits.
 std::optional<std::int32_t> idOf(const Json* json) {
     const auto number = json ? json->wholeNumber() : std::nullopt;
     return number && std::in_range<std::int32_t>(*number) ? std::optional(std::int32_t(*number))
                                                           : std::nullopt;
 }
 
-/// Returns the pairs of symbols that byte-pair encoding merges, ranked by their order in the file. A pair is
-/// written as "left right" or ["left", "right"]. If any of them has another form, there are no pairs.
+/// Returns the pairs of symbols that byte-pair encoding merges, ranked by their order in the file. Pairs are
+/// written as texts ("left right") or as arrays (["left", "right"]). A file that mixes the two has no pairs.
 PairRanks readRanks(const Json::Array& merges) {
     PairRanks ranks;
     const auto isText = [](const Json& json) { return json.string() != nullptr; };
-    const bool arePairs = std::all_of(merges.begin(), merges.end(), [&](const Json& merge) {
-        return merge.array() && std::all_of(merge.array()->begin(), merge.array()->end(), isText);
-    });
-    if (!arePairs && !std::all_of(merges.begin(), merges.end(), isText)) return ranks;
+    const auto isArrayOfTexts = [&](const Json& json) {
+        return json.array() && std::all_of(json.array()->begin(), json.array()->end(), isText);
+    };
+    const bool areTexts = std::all_of(merges.begin(), merges.end(), isText);
+    if (!areTexts && !std::all_of(merges.begin(), merges.end(), isArrayOfTexts)) return ranks;
     for (int rank = 0; const Json& merge : merges) {
-        if (!arePairs)
+        if (areTexts)
             ranks[*merge.string()] = rank;
-        else if (const Json::Array& pair = *merge.array(); pair.size() == 2)
+        else if (const Json::Array& pair = *merge.array(); pair.size() == 2) // otherwise it is no pair
             ranks[*pair[0].string() + " " + *pair[1].string()] = rank;
         ++rank;
     }
@@ -91,7 +92,8 @@ LFM3AudioTokenizer::LFM3AudioTokenizer(const platform::Path& file) : regex_(defa
             if (!content || !content->string() || content->string()->empty() || !id) continue;
             added_.push_back({*content->string(), *id});
             vocab_[*content->string()] = *id;
-            tokens_[*id] = {*content->string(), true, special && *special == Json(true)};
+            tokens_[*id] = {
+                .text = *content->string(), .isAdded = true, .isSpecial = special && *special == Json(true)};
         }
     std::stable_sort(added_.begin(), added_.end(), [](const AddedToken& a, const AddedToken& b) {
         return platform::text::characterCount(a.content) > platform::text::characterCount(b.content);
@@ -102,7 +104,8 @@ LFM3AudioTokenizer::LFM3AudioTokenizer(const platform::Path& file) : regex_(defa
 std::vector<std::int32_t> LFM3AudioTokenizer::encode(std::string_view text) {
     std::vector<std::int32_t> ids;
     while (!text.empty()) {
-        // Finds the next added token. If several begin at the same position, the longest one counts.
+        // Finds the next added token. If several begin at the same position, takes the longest: `added_`
+        // begins with the longest ones.
         std::size_t position = text.npos;
         const AddedToken* next = nullptr;
         for (const AddedToken& token : added_)
@@ -121,18 +124,18 @@ std::vector<std::int32_t> LFM3AudioTokenizer::encode(std::string_view text) {
 void LFM3AudioTokenizer::encodeOrdinary(std::string_view text, std::vector<std::int32_t>& ids) {
     for (const auto& match : regex_.all(text)) {
         const std::string piece(match.range.in(text));
-        auto known = cache_.find(piece);
-        std::vector<std::int32_t> fresh;
-        if (known == cache_.end()) {
-            std::string word;
-            for (const char byte : piece)
-                word += platform::text::byteEncoder(static_cast<unsigned char>(byte));
-            const auto whole = ignoreMerges_ ? vocab_.find(word) : vocab_.end();
-            fresh = whole != vocab_.end() ? std::vector{whole->second} : bpe(word);
-            if (cache_.size() < maxCachedPieces) known = cache_.emplace(piece, fresh).first;
+        if (const auto cached = cache_.find(piece); cached != cache_.end()) {
+            ids.insert(ids.end(), cached->second.begin(), cached->second.end());
+            continue;
         }
-        const std::vector<std::int32_t>& pieceIds = known != cache_.end() ? known->second : fresh;
+        std::string word;
+        for (const char byte : piece) word += platform::text::byteEncoder(static_cast<unsigned char>(byte));
+        // With `ignoreMerges_`, a word that is a token itself needs no byte-pair encoding.
+        const auto wholeWord = ignoreMerges_ ? vocab_.find(word) : vocab_.end();
+        const std::vector<std::int32_t> pieceIds =
+            wholeWord != vocab_.end() ? std::vector{wholeWord->second} : bpe(word);
         ids.insert(ids.end(), pieceIds.begin(), pieceIds.end());
+        if (cache_.size() < maxCachedPieces) cache_.emplace(piece, pieceIds);
     }
 }
 

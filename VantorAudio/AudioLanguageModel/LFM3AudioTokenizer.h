@@ -23,7 +23,7 @@ public:
     /// Throws LFM3AudioError `invalidModel`, and the errors of files, JSON and regular expressions.
     explicit LFM3AudioTokenizer(const platform::Path& file);
 
-    /// Recognises added tokens such as "<|im_end|>" anywhere in the text.
+    /// Also recognises tokens that aren't part of the language, such as "<|im_end|>".
     std::vector<std::int32_t> encode(std::string_view text);
     /// Skips unknown tokens and, with `skipSpecial`, special ones.
     std::string decode(std::span<const std::int32_t> ids, bool skipSpecial) const;
@@ -38,7 +38,7 @@ private:
         std::string content;
         std::int32_t id;
     };
-    /// Encodes text without added tokens, and appends the ids to `ids`.
+    /// Encodes text that contains no added tokens, and appends the ids to `ids`.
     void encodeOrdinary(std::string_view text, std::vector<std::int32_t>& ids);
     /// Splits a word into tokens by byte-pair encoding (BPE).
     std::vector<std::int32_t> bpe(std::string_view word) const;
@@ -48,7 +48,7 @@ private:
     PairRanks ranks_;
     std::vector<AddedToken> added_; ///< longest first
     platform::Regex regex_;         ///< matches words
-    bool ignoreMerges_ = false;     ///< words that are tokens themselves aren't split
+    bool ignoreMerges_ = false;     ///< whether a word that is itself a token stays whole in any case
     std::unordered_map<std::string, std::vector<std::int32_t>> cache_; ///< ids of earlier words
 };
 

@@ -44,6 +44,17 @@ std::int64_t extent(const Shape& shape, const Shape& strides) {
     return shape.empty() ? 0 : product(strides[0], shape[0]);
 }
 
+/// Returns the position in memory of a row, in elements. `row` counts the rows of all outer dimensions.
+std::int64_t rowOffset(std::int64_t row, const Shape& shape, const Shape& strides) {
+    std::int64_t offset = 0;
+    for (std::int64_t i = std::int64_t(shape.size()) - 2; i >= 0; --i) {
+        const std::int64_t length = shape[std::size_t(i)], index = row % length;
+        offset += index * strides[std::size_t(i)];
+        row /= length;
+    }
+    return offset;
+}
+
 } // namespace
 
 ANEMemoryError::ANEMemoryError(Case errorKind) : Error(textOf(errorKind)), kind(errorKind) {}
@@ -51,10 +62,10 @@ ANEMemoryError::ANEMemoryError(Case errorKind) : Error(textOf(errorKind)), kind(
 Shape ANEMemoryUtils::calculateOptimalStrides(const Shape& shape) {
     Shape strides(shape.size(), 1);
     if (shape.empty()) return strides;
-    std::int64_t row = roundedUp(shape.back(), aneTileSize);
-    for (std::size_t i = shape.size() - 1; i-- > 0;) {
-        strides[i] = row;
-        row = product(row, shape[i]);
+    std::int64_t stride = roundedUp(shape.back(), aneTileSize);
+    for (std::size_t i = shape.size() - 1; i-- > 0;) { // from the inner to the outer dimensions
+        strides[i] = stride;
+        stride = product(stride, shape[i]);
     }
     return strides;
 }
@@ -98,20 +109,14 @@ void ANEMemoryUtils::optimizedCopy(std::span<const float> source, const MLMultiA
     const std::int64_t copied = std::min(count - offset, std::int64_t(source.size()));
     const std::int64_t end = pad ? count : offset + copied;
 
-    // Each pass of the outer loop copies one row. `position` counts elements without the padding, so the
-    // address of each row is calculated from the strides.
+    // Each pass of the outer loop copies one row. `position` counts elements without the padding of rows.
     const Shape &shape = destination.shape(), &strides = destination.strides();
     const std::int64_t rowLength = shape.empty() ? 1 : shape.back(),
                        step = shape.empty() ? 1 : strides.back();
-    float* const elements = destination.data<float>();
     for (std::int64_t position = offset; position < end;) {
-        const std::int64_t column = position % rowLength;
-        float* to = elements + column * step;
-        for (std::int64_t i = std::int64_t(shape.size()) - 2, row = position / rowLength; i >= 0; --i) {
-            to += row % shape[std::size_t(i)] * strides[std::size_t(i)];
-            row /= shape[std::size_t(i)];
-        }
-        const std::int64_t rowEnd = std::min(end, position - column + rowLength);
+        const std::int64_t row = position / rowLength, column = position % rowLength;
+        float* to = destination.data<float>() + rowOffset(row, shape, strides) + column * step;
+        const std::int64_t rowEnd = std::min(end, (row + 1) * rowLength);
         for (; position < rowEnd; ++position, to += step)
             *to = position - offset < copied ? source[std::size_t(position - offset)] : 0;
     }

@@ -20,8 +20,8 @@ public:
     Case kind;
 };
 
-/// Creates arrays in the layout that models expect: the memory is aligned to 64 bytes, and rows are padded to
-/// a multiple of 16 elements. "ANE" stands for "neural engine". To copy between different layouts, use
+/// Creates arrays in the layout that models for the neural engine (ANE) expect: the memory is aligned to 64
+/// bytes, and rows are padded to a multiple of 16 elements. To copy between different layouts, use
 /// platform::MLMultiArray::copyFrom. All functions throw ANEMemoryError.
 namespace ANEMemoryUtils {
 
@@ -32,14 +32,14 @@ constexpr std::int64_t aneAlignment = 64; ///< bytes
 constexpr std::int64_t aneTileSize = 16;  ///< elements
 
 /// Returns the strides of an array with padded rows: the distance between neighbouring elements in each
-/// dimension. For the shape {2, 3}, that is {16, 1}.
+/// dimension. For the shape {2, 3}, they are {16, 1}, because rows are padded to a multiple of 16 elements.
 MLMultiArray::Shape calculateOptimalStrides(const MLMultiArray::Shape& shape);
 /// Creates an array with padded rows. Without `zeroClear`, its contents are undefined.
 MLMultiArray createAlignedArray(const MLMultiArray::Shape& shape, MLMultiArrayDataType dataType,
                                 bool zeroClear = true);
-/// Returns an array that shares the memory of `source`, from its element `offset` on, and keeps it alive. The
-/// padding of rows counts as elements. Without `strides`, the new rows are padded like those of
-/// `createAlignedArray`.
+/// Returns an array that shares the memory of `source` and keeps it alive. It begins `offset` elements after
+/// the start of that memory; the padding of earlier rows counts, too. Without `strides`, the new rows are
+/// padded like those of `createAlignedArray`.
 MLMultiArray createZeroCopyView(const MLMultiArray& source, std::int64_t offset,
                                 const MLMultiArray::Shape& shape,
                                 const std::optional<MLMultiArray::Shape>& strides = {});
@@ -53,7 +53,8 @@ void optimizedCopy(std::span<const float> source, const MLMultiArray& destinatio
 
 } // namespace ANEMemoryUtils
 
-/// A pool of reusable arrays, by name. Thread-safe, but callers that use the same name share the array.
+/// Avoids creating the same arrays again and again: a pool of arrays, by name. Thread-safe, but callers that
+/// use the same name share the array.
 class ANEMemoryOptimizer {
 public:
     /// Returns the array with this name, which still has its last contents. If there is none of this shape
@@ -82,8 +83,8 @@ public:
                                                                 const std::string& outputName,
                                                                 const std::string& inputName,
                                                                 Features additionalFeatures = {});
-    /// Returns the inputs for one prediction per waveform. Each consists of a waveform and the mask with the
-    /// same index, named "waveform" and "mask".
+    /// Returns a provider for each waveform. It contains the waveform and the mask with the same index, named
+    /// "waveform" and "mask".
     static std::vector<std::shared_ptr<const platform::MLFeatureProvider>>
     batchProvider(std::span<const platform::MLMultiArray> waveforms,
                   std::span<const platform::MLMultiArray> masks);

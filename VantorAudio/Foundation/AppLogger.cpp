@@ -24,25 +24,24 @@ Shared& shared() {
     return instance;
 }
 
-struct LevelOutput {
-    platform::LogLevel systemLevel;
+struct LevelInfo {
+    platform::LogLevel systemLevel; ///< its level in the system's log, where warnings are errors
     std::string_view name;
 };
-
-/// How each level is written, in the order of AppLogger::Level. Warnings are errors in the system's log.
-constexpr std::array<LevelOutput, 6> outputs{{{platform::LogLevel::debug, "DEBUG"},
-                                              {platform::LogLevel::info, "INFO"},
-                                              {platform::LogLevel::notice, "NOTICE"},
-                                              {platform::LogLevel::error, "WARN"},
-                                              {platform::LogLevel::error, "ERROR"},
-                                              {platform::LogLevel::fault, "FAULT"}}};
+constexpr std::array<LevelInfo, 6> levels{{{platform::LogLevel::debug, "DEBUG"},
+                                           {platform::LogLevel::info, "INFO"},
+                                           {platform::LogLevel::notice, "NOTICE"},
+                                           {platform::LogLevel::error, "WARN"},
+                                           {platform::LogLevel::error, "ERROR"},
+                                           {platform::LogLevel::fault, "FAULT"}}};
+const LevelInfo& infoOf(AppLogger::Level level) { return levels[std::size_t(level)]; }
 
 /// Writes a message to standard error. Does so in a single call, so that lines of different threads don't
 /// mix. A failure is ignored, because there is no other place to report it.
 void writeLine(AppLogger::Level level, std::string_view category, std::string_view message) {
     const std::string line = fmt::format("[{}] [{}] [VantorAudio.{}] {}\n",
                                          platform::calendar::format(platform::Date::now(), "HH:mm:ss.SSS"),
-                                         outputs[std::size_t(level)].name, category, message);
+                                         infoOf(level).name, category, message);
     [[maybe_unused]] const ssize_t ignored = ::write(STDERR_FILENO, line.data(), line.size());
 }
 
@@ -76,9 +75,10 @@ AppLogger::AppLogger(std::string subsystem, std::string category)
 void AppLogger::log(Level level, std::string_view message) const {
     const Configuration current = configuration();
     if (level < current.minimumLevel) return;
-    const bool isMirrored = current.mirrorsToConsole && level >= Level::warning;
-    platform::log(outputs[std::size_t(level)].systemLevel, subsystem_, category_, message, isMirrored);
-    if (isMirrored) writeLine(level, category_, message);
+    // Without a system's log, `platform::log` would also write to standard error, unless told that we do so.
+    const bool isPrinted = current.mirrorsToConsole && level >= Level::warning;
+    platform::log(infoOf(level).systemLevel, subsystem_, category_, message, isPrinted);
+    if (isPrinted) writeLine(level, category_, message);
 }
 
 void LogConsole::write(AppLogger::Level level, std::string_view category, std::string_view message) {

@@ -20,7 +20,7 @@ using Case = AudioConverterError::Case;
 
 namespace {
 
-constexpr std::size_t sliceFrames = 1 << 20; ///< samples to convert before checking for cancellation again
+constexpr std::size_t sliceSize = 1 << 20; ///< samples to convert before checking for cancellation again
 
 const AppLogger& logger() {
     static const AppLogger instance("AudioConverter");
@@ -43,7 +43,7 @@ std::vector<float> resampled(std::span<const float> samples, double sourceRate, 
         result.reserve(std::size_t(double(samples.size()) * targetRate / sourceRate) + 4096);
         while (!samples.empty()) {
             platform::checkCancellation();
-            const auto slice = samples.first(std::min(samples.size(), sliceFrames));
+            const auto slice = samples.first(std::min(samples.size(), sliceSize));
             converter.convert(slice, sourceRate, result);
             samples = samples.subspan(slice.size());
         }
@@ -75,16 +75,16 @@ std::vector<float> resampledLinearly(const std::vector<float>& samples, double s
 AudioConverterError::AudioConverterError(Case errorKind, const std::string& reason)
     : Error(textOf(errorKind, reason)), kind(errorKind) {}
 
-void AudioConverter::log(const char* activity, double frames, std::size_t samples) const {
+void AudioConverter::log(const char* activity, double sourceSamples, std::size_t resultSamples) const {
     if (debug_)
-        logger().debug(fmt::format("{}: {:.0f} samples → {} samples, ratio: {}", activity, frames, samples,
-                                   double(samples) / std::max(frames, 1.0)));
+        logger().debug(fmt::format("{}: {:.0f} samples → {} samples, ratio: {}", activity, sourceSamples,
+                                   resultSamples, double(resultSamples) / std::max(sourceSamples, 1.0)));
 }
 
 std::vector<float> AudioConverter::resampleAudioFile(const platform::Path& path) const {
     platform::SampleReader reader(path, targetFormat_.sampleRate);
     std::vector<float> samples;
-    reader.read(samples);
+    reader.read(samples); // throws if nothing at all can be read
     try {
         while (!reader.isAtEnd()) reader.read(samples);
         if (reader.isTruncated()) logger().warning(path.string() + " breaks off: it promises more sound");
@@ -115,22 +115,22 @@ std::vector<float> AudioConverter::convertBuffer(const AVAudioPCMBuffer& buffer,
                                                  const AVAudioFormat& format) const {
     const AVAudioFormat& source = buffer.format();
     if (buffer.frameLength() == 0) return {};
-    // Mono or stereo. Sound with more channels is converted below.
-    if (source.channelCount < 3) {
-        const float* first = buffer.floatChannelData(0);
-        const auto samples = resampled(
-            format.channelCount == 1 ? buffer.mean() : std::vector(first, first + buffer.frameLength()),
-            source.sampleRate, format.sampleRate);
+    if (source.channelCount <= 2) {
+        const float* const firstChannel = buffer.floatChannelData(0);
+        const bool mixesChannels = format.channelCount == 1;
+        const auto mono =
+            mixesChannels ? buffer.mean() : std::vector(firstChannel, firstChannel + buffer.frameLength());
+        const auto samples = resampled(mono, source.sampleRate, format.sampleRate);
         log("Audio conversion", double(buffer.frameLength()), samples.size());
         return samples;
     }
     if (debug_)
         logger().debug(fmt::format("Manual resampling: {} channels → mono, {}Hz → {}Hz", source.channelCount,
                                    source.sampleRate, format.sampleRate));
-    auto samples = buffer.mean();
-    platform::replaceInvalidSamples(samples);
-    if (source.sampleRate == format.sampleRate) return samples;
-    return resampledLinearly(samples, source.sampleRate / format.sampleRate);
+    auto mono = buffer.mean();
+    platform::replaceInvalidSamples(mono);
+    if (source.sampleRate == format.sampleRate) return mono;
+    return resampledLinearly(mono, source.sampleRate / format.sampleRate);
 }
 
 std::string AudioWAV::data(std::span<const float> samples, double sampleRate, bool normalize) {
@@ -166,7 +166,8 @@ std::string AudioWAV::data(std::span<const float> samples, double sampleRate, bo
         for (const float sample : samples) peak = std::max(peak, std::abs(sample));
     for (float sample : samples) {
         if (peak > 0) sample /= peak;
-        append(std::int16_t(sample < 1 ? std::max(sample, -1.0f) * 32767 : 32767)); // NaN gives 32767
+        const float clipped = sample < 1 ? std::max(sample, -1.0f) : 1; // NaN becomes 1
+        append(std::int16_t(clipped * 32767));
     }
     return file;
 }

@@ -40,15 +40,15 @@ public:
     std::vector<float> resample(std::vector<float> samples, double sampleRate) const;
     /// Converts a buffer with any sample rate and number of channels.
     std::vector<float> resampleBuffer(const platform::AVAudioPCMBuffer& buffer) const;
-    /// Like `resampleBuffer`, but converts to the sample rate of `format`. The result is always a single
-    /// channel, the mean of the buffer's channels. There is one exception: if `format` has several channels,
-    /// a stereo buffer is reduced to its first channel. Buffers with more than two channels are resampled by
-    /// linear interpolation, which is less accurate.
+    /// Like `resampleBuffer`, but converts to the sample rate of `format`. Always returns a single channel,
+    /// usually the mean of the buffer's channels. The exception is a stereo buffer if `format` isn't mono:
+    /// then only the first channel is returned. Buffers with more than two channels are resampled by linear
+    /// interpolation, which is less accurate.
     std::vector<float> convertBuffer(const platform::AVAudioPCMBuffer& buffer,
                                      const platform::AVAudioFormat& format) const;
 
 private:
-    void log(const char* activity, double frames, std::size_t samples) const;
+    void log(const char* activity, double sourceSamples, std::size_t resultSamples) const;
 
     platform::AVAudioFormat targetFormat_;
     bool debug_; ///< logs each conversion

@@ -46,21 +46,21 @@ AudioMelSpectrogram::AudioMelSpectrogram(Settings settings) : settings_(std::mov
         const auto filter = filterbank_.row(row);
         const auto isWeight = [](float weight) { return weight != 0; };
         const auto first = std::find_if(filter.begin(), filter.end(), isWeight);
-        const auto last = std::find_if(filter.rbegin(), filter.rend(), isWeight).base();
-        bands_.push_back(first < last ? Band{std::size_t(first - filter.begin()), std::size_t(last - first)}
-                                      : Band{});
+        const auto end = std::find_if(filter.rbegin(), filter.rend(), isWeight).base();
+        bands_.push_back(first < end ? Band{std::size_t(first - filter.begin()), std::size_t(end - first)}
+                                     : Band{});
     }
-    if (config.nFFT % 2 == 0) transform_.emplace(config.nFFT);
+    if (config.nFFT % 2 == 0) transform_.emplace(config.nFFT); // odd lengths aren't supported
     frame_.resize(std::size_t(config.nFFT));
     power_.resize(bins);
 }
 
 std::vector<float> AudioMelSpectrogram::createHannWindow(int length, bool periodic) {
     std::vector<float> window(std::size_t(std::max(length, 0)), 1);
-    // 6.283185 is 2 pi.
+    constexpr float twoPi = 6.283185f;
     const int steps = periodic ? length : length - 1;
     for (int k = 0; steps > 0 && k < length; ++k)
-        window[std::size_t(k)] = 0.5f * (1 - std::cos(6.283185f * float(k) / float(steps)));
+        window[std::size_t(k)] = 0.5f * (1 - std::cos(twoPi * float(k) / float(steps)));
     return window;
 }
 
@@ -88,7 +88,7 @@ platform::Matrix<float> AudioMelSpectrogram::createMelFilterbank(int nFFT, int n
 }
 
 void AudioMelSpectrogram::analyseFrame(float* mel, std::size_t step) {
-    if (transform_) transform_->powerSpectrum(frame_, power_);
+    if (transform_) transform_->powerSpectrum(frame_, power_); // if `nFFT` is odd, `power_` stays 0
     if (settings_.magPower != 2)
         for (float& power : power_) power = std::pow(power, settings_.magPower / 2);
     const float floor = settings_.logFloor;
@@ -104,6 +104,7 @@ void AudioMelSpectrogram::analyseFrame(float* mel, std::size_t step) {
 platform::Matrix<float> AudioMelSpectrogram::compute(std::span<const float> audio) {
     const std::int64_t samples = std::int64_t(audio.size()), hop = settings_.hopLength,
                        window = settings_.winLength;
+    // The division rounds towards 0, so sound that is a little shorter than the window also has a frame.
     const std::int64_t frames = std::max<std::int64_t>((samples - window) / hop + 1, 0);
     platform::Matrix<float> mel(std::size_t(settings_.nMels), std::size_t(frames));
     for (std::int64_t t = 0; t < frames; ++t) {
@@ -118,46 +119,47 @@ platform::Matrix<float> AudioMelSpectrogram::compute(std::span<const float> audi
     return mel;
 }
 
-AudioMelSpectrogram::Flat AudioMelSpectrogram::computeFlat(std::span<const float> audio,
-                                                           float lastAudioSample) {
-    return computeFrames(audio, lastAudioSample, PaddingMode::center, {}, false);
+AudioMelSpectrogram::Flat AudioMelSpectrogram::computeFlat(std::span<const float> audio, float sampleBefore) {
+    return computeFrames(audio, sampleBefore, PaddingMode::center, {}, /*isTransposed=*/false);
 }
 
 AudioMelSpectrogram::Flat
-AudioMelSpectrogram::computeFlatTransposed(std::span<const float> audio, float lastAudioSample,
+AudioMelSpectrogram::computeFlatTransposed(std::span<const float> audio, float sampleBefore,
                                            PaddingMode paddingMode,
                                            std::optional<std::int64_t> expectedFrameCount) {
-    return computeFrames(audio, lastAudioSample, paddingMode, expectedFrameCount, true);
+    return computeFrames(audio, sampleBefore, paddingMode, expectedFrameCount, /*isTransposed=*/true);
 }
 
-AudioMelSpectrogram::Flat AudioMelSpectrogram::computeFrames(std::span<const float> audio,
-                                                             float lastAudioSample, PaddingMode paddingMode,
+AudioMelSpectrogram::Flat AudioMelSpectrogram::computeFrames(std::span<const float> audio, float sampleBefore,
+                                                             PaddingMode paddingMode,
                                                              std::optional<std::int64_t> expectedFrameCount,
-                                                             bool frameByFrame) {
+                                                             bool isTransposed) {
     const Settings& config = settings_;
     const std::int64_t samples = std::int64_t(audio.size()), hop = config.hopLength,
                        window = config.winLength;
     const std::int64_t padding = paddingMode == PaddingMode::center ? config.nFFT / 2 : 0;
+    // With `center`, each frame needs enough samples for a window. With `prePadded`, it needs enough for a
+    // transform, which may be longer.
     const std::int64_t calculatedFrames = paddingMode == PaddingMode::center
                                               ? (samples + 2 * padding - window) / hop + 1
                                               : std::max<std::int64_t>((samples - config.nFFT) / hop + 1, 0);
     const std::int64_t frames = expectedFrameCount.value_or(calculatedFrames);
     const auto filters = std::size_t(config.nMels);
-    if (frames <= 0 || audio.empty()) return {std::vector<float>(filters)};
+    if (frames <= 0 || audio.empty()) return {std::vector<float>(filters)}; // a single frame of zeros
 
     std::vector<float> emphasised(audio.begin(), audio.end());
     platform::replaceInvalidSamples(emphasised);
-    platform::replaceInvalidSamples({&lastAudioSample, 1});
+    platform::replaceInvalidSamples({&sampleBefore, 1});
     if (config.preemph != 0) {
         for (std::size_t i = emphasised.size() - 1; i > 0; --i)
             emphasised[i] -= config.preemph * emphasised[i - 1];
-        emphasised[0] -= config.preemph * lastAudioSample;
+        emphasised[0] -= config.preemph * sampleBefore;
     }
 
-    Flat result;
-    result.melLength = frames;
-    result.numFrames = (frames + config.padTo - 1) / config.padTo * config.padTo;
-    result.mel.resize(filters * std::size_t(result.numFrames));
+    const std::int64_t paddedFrames = (frames + config.padTo - 1) / config.padTo * config.padTo;
+    Flat result{.mel = std::vector<float>(filters * std::size_t(paddedFrames)),
+                .melLength = frames,
+                .numFrames = paddedFrames};
     // The window is in the middle of the frame.
     const std::int64_t offset = (config.nFFT - window) / 2;
     for (std::int64_t t = 0; t < frames; ++t) {
@@ -169,10 +171,10 @@ AudioMelSpectrogram::Flat AudioMelSpectrogram::computeFrames(std::span<const flo
         for (std::int64_t k = first; k < end; ++k)
             frame_[std::size_t(offset + k)] =
                 emphasised[std::size_t(start + k)] * config.window[std::size_t(k)];
-        if (frameByFrame)
-            analyseFrame(result.mel.data() + std::size_t(t) * filters, 1);
+        if (isTransposed) // the values of a frame are next to each other
+            analyseFrame(result.mel.data() + std::size_t(t) * filters, /*step=*/1);
         else
-            analyseFrame(result.mel.data() + t, std::size_t(result.numFrames));
+            analyseFrame(result.mel.data() + t, std::size_t(paddedFrames));
     }
     return result;
 }

@@ -14,8 +14,8 @@ namespace vantor {
 /// short frame of sound by the logarithms of its energy in several frequency bands. The bands are spaced by
 /// the mel scale, as people hear pitch.
 ///
-/// The models depend on these exact values. Samples that aren't finite count as silence. Not thread-safe,
-/// because it reuses buffers.
+/// The models depend on exactly these calculations. Samples that aren't finite count as silence. Not
+/// thread-safe, because it reuses buffers.
 class AudioMelSpectrogram {
 public:
     enum class LogFloorMode {
@@ -49,17 +49,18 @@ public:
 
     const Settings& settings() const { return settings_; }
     const platform::Matrix<float>& getFilterbank() const { return filterbank_; }
+    /// Returns the window in use. Despite the name, this is `Settings::window` if the caller has set that.
     const std::vector<float>& getHannWindow() const { return settings_.window; }
 
     /// Returns one row per mel filter and one column per frame. Doesn't pad the sound, and ignores `preemph`.
     /// If `nFFT` is longer than the window, the rest of each frame is silent.
     platform::Matrix<float> compute(std::span<const float> audio);
 
-    /// A spectrogram as a plain list of values.
+    /// A spectrogram as a plain list of values. Without any sound, it consists of a single frame of padding.
     struct Flat {
         std::vector<float> mel;
-        std::int64_t melLength = 0; ///< frames computed
-        std::int64_t numFrames = 1; ///< all frames in `mel`, including zeros for padding
+        std::int64_t melLength = 0; ///< number of frames in `mel` without padding
+        std::int64_t numFrames = 1; ///< number of all frames in `mel`, including the padding, which is zero
     };
     /// Returns the values of the first mel filter for all frames, then those of the second filter, and so on.
     /// `lastAudioSample` is the sample before `audio` in the stream, which `preemph` needs.
@@ -83,18 +84,19 @@ private:
         std::size_t first = 0, count = 0;
     };
 
-    /// Implements `computeFlat` and, with `frameByFrame`, `computeFlatTransposed`.
-    Flat computeFrames(std::span<const float> audio, float lastAudioSample, PaddingMode paddingMode,
-                       std::optional<std::int64_t> expectedFrameCount, bool frameByFrame);
+    /// Implements `computeFlat` and, with `isTransposed`, `computeFlatTransposed`.
+    Flat computeFrames(std::span<const float> audio, float sampleBefore, PaddingMode paddingMode,
+                       std::optional<std::int64_t> expectedFrameCount, bool isTransposed);
     /// Applies the mel filters to `frame_`. Writes the results to `mel`, `step` elements apart.
     void analyseFrame(float* mel, std::size_t step);
 
     Settings settings_;
     platform::Matrix<float> filterbank_;
-    std::vector<Band> bands_;                                 ///< one per mel filter
-    std::optional<platform::RealFourierTransform> transform_; ///< missing if `nFFT` is odd: energies are 0
-    std::vector<float> frame_;                                ///< samples of the current frame
-    std::vector<float> power_;                                ///< its energy at each frequency
+    std::vector<Band> bands_; ///< one per mel filter
+    /// Unset if `nFFT` is odd, because only even lengths are supported. `power_` then stays 0.
+    std::optional<platform::RealFourierTransform> transform_;
+    std::vector<float> frame_; ///< samples of the current frame
+    std::vector<float> power_; ///< the current frame's energy at each frequency
 };
 
 } // namespace vantor

@@ -11,7 +11,7 @@ static_assert(std::endian::native == std::endian::little);
 
 namespace {
 
-/// Limits the samples to copy to those that exist. Returns the index of the first one, and their number.
+/// Returns which of the wanted samples exist: the index of the first one, and their number.
 std::pair<std::size_t, std::size_t> rangeOf(std::int64_t sampleCount, std::size_t wantedCount,
                                             std::int64_t offset) {
     const std::int64_t start = std::clamp<std::int64_t>(offset, 0, sampleCount);
@@ -27,16 +27,17 @@ T numberAt(std::string_view bytes, std::size_t position) {
 
 constexpr std::uint16_t pcmFormat = 1, extensibleFormat = 0xFFFE;
 
-/// Checks the part of a WAV file that describes the samples (its "fmt " chunk). `body` must have at least 16
-/// bytes. They contain the format at byte 0, the number of channels at 2, the sample rate at 4 and the bits
-/// per sample at 14. An extensible description has 40 bytes, and the actual format at byte 24.
-bool isMono16Bit(std::string_view body, std::uint32_t size, int sampleRate) {
-    auto format = numberAt<std::uint16_t>(body, 0);
-    if (format == extensibleFormat && size >= 40 && body.size() >= 26)
-        format = numberAt<std::uint16_t>(body, 24);
-    return format == pcmFormat && numberAt<std::uint16_t>(body, 2) == 1 &&
-           std::int64_t(numberAt<std::uint32_t>(body, 4)) == sampleRate &&
-           numberAt<std::uint16_t>(body, 14) == 16;
+/// Checks the part of a WAV file that describes the samples: its "fmt " chunk, which has `chunkSize` bytes.
+/// `bytes` are the file's bytes from there on, at least 16. They contain the format at byte 0, the number of
+/// channels at 2, the sample rate at 4 and the bits per sample at 14. An extensible description has 40 bytes,
+/// and the actual format at byte 24.
+bool isMono16Bit(std::string_view bytes, std::uint32_t chunkSize, int sampleRate) {
+    auto format = numberAt<std::uint16_t>(bytes, 0);
+    if (format == extensibleFormat && chunkSize >= 40 && bytes.size() >= 26)
+        format = numberAt<std::uint16_t>(bytes, 24);
+    return format == pcmFormat && numberAt<std::uint16_t>(bytes, 2) == 1 &&
+           std::int64_t(numberAt<std::uint32_t>(bytes, 4)) == sampleRate &&
+           numberAt<std::uint16_t>(bytes, 14) == 16;
 }
 
 } // namespace
@@ -56,8 +57,7 @@ std::optional<PcmWavLayout> PcmWavLayout::parse(std::string_view head, std::uint
         const std::string_view id = head.substr(body - 8, 4);
         const auto size = numberAt<std::uint32_t>(head, body - 4);
         if (id == "data") {
-            // Live recorders fill in the size at the end. If it is still 0, the file may have sound
-            // nevertheless.
+            // Live recorders fill in the size at the end. If it is still 0, the number of samples is unknown.
             if (!isSupported || size == 0) return std::nullopt;
             return PcmWavLayout{body, std::int64_t(std::min<std::uint64_t>(fileSize - body, size) / 2)};
         }
@@ -78,12 +78,14 @@ DiskBackedAudioSampleSource::DiskBackedAudioSampleSource(platform::File wavFile,
 
 void DiskBackedAudioSampleSource::copySamples(std::span<float> destination, std::int64_t offset) const {
     const auto [start, count] = rangeOf(sampleCount_, destination.size(), offset);
-    // The file isn't mapped into memory: if another program truncated it, this one would crash.
+    // Mapping the file into memory would be simpler. But if another program then truncated the file, this one
+    // would crash.
     const auto read = [this](std::size_t position, auto samples) {
         if (file_.readAt(position, samples.data(), samples.size_bytes()) < samples.size_bytes())
             throw AudioSourceError("The file was cut while it was read.");
     };
-    if (!pcm16Offset_) return read(start * sizeof(float), destination.first(count));
+    const bool hasFloats = !pcm16Offset_;
+    if (hasFloats) return read(start * sizeof(float), destination.first(count));
     std::array<std::int16_t, 8192> piece; // samples are converted in pieces of this size
     for (std::size_t done = 0; done < count;) {
         const auto samples = std::span(piece).first(std::min(piece.size(), count - done));

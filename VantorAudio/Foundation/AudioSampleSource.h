@@ -21,8 +21,8 @@ public:
     virtual ~AudioSampleSource() = default;
     virtual std::int64_t sampleCount() const = 0;
 
-    /// Copies samples to `destination`, beginning with the sample `offset`. If the recording ends before
-    /// `destination` is full, the rest of that stays unchanged. A negative offset counts as 0. May throw.
+    /// Copies samples to `destination`, beginning with the sample `offset`. If there are too few to fill
+    /// `destination`, its other elements stay unchanged. A negative offset counts as 0. May throw.
     virtual void copySamples(std::span<float> destination, std::int64_t offset) const = 0;
 };
 
@@ -66,7 +66,7 @@ public:
 
 private:
     platform::File file_;
-    std::optional<std::size_t> pcm16Offset_; ///< start of 16-bit samples; missing for floats
+    std::optional<std::size_t> pcm16Offset_; ///< start of the 16-bit samples; unset for a file of floats
     std::int64_t sampleCount_;
 };
 

@@ -30,6 +30,7 @@ const AppLogger& logger() {
     return instance;
 }
 
+/// Warns about a file that is shorter than its header says.
 void warnAboutTruncation(const Path& file) {
     logger().warning(file.string() + " breaks off: it promises more sound");
 }
@@ -47,7 +48,9 @@ std::pair<platform::File, platform::File> temporaryFile() {
 /// Writes all samples of the recording to `output`, as 32-bit floats. Returns their number.
 std::int64_t convert(platform::SampleReader& audio, platform::File& output) {
     std::int64_t written = 0;
-    for (std::vector<float> samples; !audio.isAtEnd(); samples.clear()) {
+    std::vector<float> samples;
+    while (!audio.isAtEnd()) {
+        samples.clear();
         try {
             audio.read(samples);
         } catch (const AudioError& error) {
@@ -62,17 +65,19 @@ std::int64_t convert(platform::SampleReader& audio, platform::File& output) {
 std::shared_ptr<const DiskBackedAudioSampleSource> convertedSource(const Path& file, int targetSampleRate) {
     platform::SampleReader audio(file, targetSampleRate);
     const AVAudioFormat& source = audio.file().processingFormat();
-    const auto rate = [](double value) { return platform::numbers::toText(value, /*keepsPointZero=*/true); };
+    const auto rate = [](double value) {
+        return platform::numbers::toText(value, /*keepsPointZero=*/true); // "16000.0"
+    };
     logger().debug(fmt::format("Streaming conversion {}Hz×{}ch → {}Hz×1ch", rate(source.sampleRate),
                                source.channelCount, rate(targetSampleRate)));
-    auto [output, samples] = temporaryFile();
+    auto [output, input] = temporaryFile();
     const std::int64_t written = convert(audio, output);
     if (audio.isTruncated()) warnAboutTruncation(file);
     output.close();
     logger().debug(
         fmt::format("Streaming audio temp file size={} bytes", written * std::int64_t(sizeof(float))));
     logger().debug(fmt::format("Streaming audio total samples={}", written));
-    return std::make_shared<DiskBackedAudioSampleSource>(std::move(samples));
+    return std::make_shared<DiskBackedAudioSampleSource>(std::move(input));
 }
 
 std::shared_ptr<const DiskBackedAudioSampleSource> makeSource(const Path& file, int targetSampleRate) {

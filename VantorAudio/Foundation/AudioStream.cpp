@@ -32,7 +32,7 @@ std::int64_t samplesIn(double seconds, double sampleRate, std::int64_t minimum, 
     return *count;
 }
 
-/// Sets `chunkSkip` to its default if it is missing.
+/// Sets `chunkSkip`, the time between the starts of two chunks, to its default if it is missing.
 AudioStream::Settings withSkip(AudioStream::Settings settings) {
     if (!settings.chunkSkip) settings.chunkSkip = settings.chunkDuration;
     return settings;
@@ -44,8 +44,9 @@ AudioStreamError::AudioStreamError(Case errorKind) : Error(textOf(errorKind)), k
 
 AudioStream::AudioStream(const Settings& settings)
     : settings_(withSkip(settings)),
-      chunkSize_(samplesIn(settings_.chunkDuration, settings_.sampleRate, 1, Case::invalidChunkDuration)),
-      skipSize_(samplesIn(*settings_.chunkSkip, settings_.sampleRate, 1, Case::invalidChunkSkip)),
+      chunkSize_(samplesIn(settings_.chunkDuration, settings_.sampleRate, /*minimum=*/1,
+                           Case::invalidChunkDuration)),
+      skipSize_(samplesIn(*settings_.chunkSkip, settings_.sampleRate, /*minimum=*/1, Case::invalidChunkSkip)),
       requiredSize_(chunkSize_),
       bufferStartTime_(settings_.streamStartTime) {
     if (skipSize_ > chunkSize_) throw AudioStreamError(Case::invalidChunkSkip);
@@ -55,7 +56,7 @@ AudioStream::AudioStream(const Settings& settings)
     switch (settings_.startupStrategy) {
     case AudioStreamStartupStrategy::startSilent:
         // The silence is as long as the part that a chunk shares with the previous one.
-        writeIndex_ = overlapSize();
+        bufferedCount_ = overlapSize();
         bufferStartTime_ -= chunkOverlap();
         break;
     case AudioStreamStartupStrategy::rampUpChunkSize:
@@ -73,6 +74,7 @@ void AudioStream::bind(Callback callback) {
 
 void AudioStream::bindDetached(Callback callback) {
     bind([callback = std::move(callback)](const Chunk& chunk) {
+        // Nobody waits for this task. With a Cancellation of its own, it goes on if the writer is cancelled.
         platform::Task<>([=] { callback(chunk); }, platform::Cancellation());
     });
 }
@@ -117,22 +119,21 @@ void AudioStream::deliver() {
 
 bool AudioStream::hasNewChunk() const {
     std::lock_guard lock(mutex_);
-    return writeIndex_ >= requiredSize_;
+    return bufferedCount_ >= requiredSize_;
 }
 
 std::optional<AudioStream::Chunk> AudioStream::readChunkIfAvailable() {
     std::lock_guard lock(mutex_);
-    if (writeIndex_ < requiredSize_) return std::nullopt;
-    const bool skipsMissed = settings_.chunkingStrategy == AudioStreamChunkingStrategy::useMostRecent;
-    const std::int64_t start = skipsMissed ? writeIndex_ - requiredSize_ : 0;
+    if (bufferedCount_ < requiredSize_) return std::nullopt;
+    const bool takesNewest = settings_.chunkingStrategy == AudioStreamChunkingStrategy::useMostRecent;
+    const std::int64_t start = takesNewest ? bufferedCount_ - requiredSize_ : 0;
     Chunk chunk{{buffer_.begin() + start, buffer_.begin() + start + requiredSize_},
                 bufferStartTime_ + double(start) / settings_.sampleRate};
-    // Removes the samples that aren't part of the next chunk. After one of the shorter first chunks, there
-    // are none: the next chunk begins with the same samples.
     if (requiredSize_ < chunkSize_)
+        // This was one of the shorter first chunks. The next one begins with the same samples.
         requiredSize_ = std::min(chunkSize_, requiredSize_ + skipSize_);
     else
-        forgetOldest(skipsMissed ? writeIndex_ - overlapSize() : skipSize_);
+        dropOldest(takesNewest ? bufferedCount_ - overlapSize() : skipSize_);
     return chunk;
 }
 
@@ -145,54 +146,43 @@ std::int64_t AudioStream::positionOf(double time) const {
 
 void AudioStream::append(std::span<const float> samples, std::optional<double> endTime) {
     const auto capacity = std::int64_t(buffer_.size()), count = std::int64_t(samples.size());
-    // How many samples to keep when the buffer is full. If only the most recent chunk matters, that is its
-    // length.
-    const std::int64_t keep =
-        settings_.chunkingStrategy == AudioStreamChunkingStrategy::useMostRecent ? requiredSize_ : capacity;
+    std::int64_t gap = 0; // samples of silence between the previous block and this one
     if (endTime) {
-        const std::int64_t gap = positionOf(*endTime) - (positionOf(bufferStartTime_) + writeIndex_ + count);
-        if (gap > 0) {
-            // Fills the gap with silence, and leaves room for the block itself.
-            const std::int64_t zeros = makeRoom(gap, capacity - count, keep - count);
-            std::fill_n(buffer_.begin() + std::max<std::int64_t>(writeIndex_, 0), zeros, 0.0f);
-            writeIndex_ += zeros;
+        const std::int64_t start = positionOf(*endTime) - count;
+        const std::int64_t previousEnd = positionOf(bufferStartTime_) + bufferedCount_;
+        if (start > previousEnd) {
+            gap = start - previousEnd;
         } else {
-            // The block overlaps earlier samples: go back to where it begins, which may be before the buffer.
-            writeIndex_ += gap;
-            if (writeIndex_ < 0) {
-                bufferStartTime_ += double(writeIndex_) / settings_.sampleRate;
-                writeIndex_ = 0;
+            // Removes the samples that this block replaces. It may even begin before the buffer.
+            bufferedCount_ -= previousEnd - start;
+            if (bufferedCount_ < 0) {
+                bufferStartTime_ += double(bufferedCount_) / settings_.sampleRate;
+                bufferedCount_ = 0;
             }
         }
     }
-    const std::int64_t added = makeRoom(count, capacity, keep);
-    std::copy(samples.end() - added, samples.end(), buffer_.begin() + std::max<std::int64_t>(writeIndex_, 0));
-    writeIndex_ += added;
+
+    const std::int64_t wantedSize = bufferedCount_ + gap + count;
+    std::int64_t size = wantedSize;
+    if (wantedSize > capacity) {
+        // Keeps as much as possible, or only what the most recent chunk needs.
+        const bool needsOneChunk = settings_.chunkingStrategy == AudioStreamChunkingStrategy::useMostRecent;
+        size = needsOneChunk ? requiredSize_ : capacity;
+        dropOldest(wantedSize - size);
+    }
+    // The buffer ends with the gap and the block. If they don't fit, their beginning is left out.
+    const std::int64_t blockIndex = std::max<std::int64_t>(size - count, 0),
+                       gapIndex = std::max<std::int64_t>(blockIndex - gap, 0);
+    std::fill(buffer_.begin() + gapIndex, buffer_.begin() + blockIndex, 0.0f);
+    std::ranges::copy(samples.last(std::size_t(size - blockIndex)), buffer_.begin() + blockIndex);
+    bufferedCount_ = size;
 }
 
-/// Makes room for `count` new samples, and returns how many of them to add. Usually, that is all. If the
-/// buffer would then have more than `limit` samples, drops the oldest until only `reducedSize` remain,
-/// including the new ones. If `reducedSize` is less than `count`, only the last ones of the new samples are
-/// added.
-std::int64_t AudioStream::makeRoom(std::int64_t count, std::int64_t limit, std::int64_t reducedSize) {
-    std::int64_t end = writeIndex_ + count;
-    if (end > limit) {
-        forgetOldest(end - reducedSize);
-        end = reducedSize;
-    }
-    if (end <= 0) {
-        writeIndex_ = end;
-        return 0;
-    }
-    if (writeIndex_ >= 0) return count;
-    writeIndex_ = 0;
-    return end;
-}
-
-void AudioStream::forgetOldest(std::int64_t count) {
-    if (count < writeIndex_)
-        std::copy(buffer_.begin() + count, buffer_.begin() + writeIndex_, buffer_.begin());
-    writeIndex_ -= count;
+/// Lets the buffer begin `count` samples later, and removes the samples before that.
+void AudioStream::dropOldest(std::int64_t count) {
+    if (count < bufferedCount_)
+        std::copy(buffer_.begin() + count, buffer_.begin() + bufferedCount_, buffer_.begin());
+    bufferedCount_ = std::max<std::int64_t>(bufferedCount_ - count, 0);
     bufferStartTime_ += double(count) / settings_.sampleRate;
 }
 

@@ -19,13 +19,13 @@ namespace vantor {
 
 /// Which chunk comes next if chunks are read more slowly than sound arrives.
 enum class AudioStreamChunkingStrategy {
-    useFixedSkip,  ///< the next one in order; nothing is skipped until the buffer is full
-    useMostRecent, ///< the newest one; older samples are skipped
+    useFixedSkip,  ///< the next one in order; no sound is lost until the buffer is full
+    useMostRecent, ///< the newest one; older sound is lost
 };
 
 /// How a stream of overlapping chunks begins. Without overlap, there is no difference.
 enum class AudioStreamStartupStrategy {
-    startSilent,      ///< the first chunk begins with silence
+    startSilent,      ///< the first chunk is complete, but begins with silence instead of earlier sound
     rampUpChunkSize,  ///< the first chunks are shorter
     waitForFullChunk, ///< the first chunk comes when it is full
 };
@@ -43,7 +43,7 @@ class AudioStream {
 public:
     struct Settings {
         double chunkDuration = 1;
-        std::optional<double> chunkSkip = {}; ///< from chunk to chunk; by default `chunkDuration`
+        std::optional<double> chunkSkip = {}; ///< between the starts of two chunks; default: `chunkDuration`
         double streamStartTime = 0;           ///< time of the first sample
         AudioStreamChunkingStrategy chunkingStrategy = AudioStreamChunkingStrategy::useFixedSkip;
         AudioStreamStartupStrategy startupStrategy = AudioStreamStartupStrategy::startSilent;
@@ -74,9 +74,9 @@ public:
     void bindDetached(Callback callback);
     void unbind();
 
-    /// Adds a block of sound after the previous one. If `endTime` is given, the block ends at that time
-    /// instead: a gap before it is filled with silence, and it replaces all samples from its start on. If the
-    /// buffer is full, the oldest samples are dropped.
+    /// Adds a block of sound after the previous one or, with `endTime`, so that the block ends at that time.
+    /// If this leaves a gap, silence fills it. If the block begins before the previous one has ended, it
+    /// replaces all earlier sound from there on. If the buffer is full, the oldest samples are dropped.
     void write(std::span<const float> samples, std::optional<double> endTime = {});
     /// Adds a buffer of any format. All buffers are converted as one signal, so the last few samples of a
     /// buffer may only be added with the next one.
@@ -92,22 +92,19 @@ private:
     void deliver();
     // The caller of these functions must hold the lock.
     void append(std::span<const float> samples, std::optional<double> endTime);
-    std::int64_t makeRoom(std::int64_t count, std::int64_t limit, std::int64_t reducedSize);
-    void forgetOldest(std::int64_t count);
+    void dropOldest(std::int64_t count);
     std::int64_t positionOf(double time) const;
 
     const Settings settings_;
-    const std::int64_t chunkSize_, skipSize_;
+    const std::int64_t chunkSize_, skipSize_; ///< see chunkSize() and skipSize()
 
     mutable std::mutex mutex_;
     Callback callback_;
-    std::optional<platform::SampleConverter> converter_; ///< created with the first buffer
-    std::vector<float> buffer_;
-    /// Where the next sample is written in the buffer, which is also the number of samples in it. It is
-    /// negative if samples must be dropped. For example, -5 means that the next 5 are.
-    std::int64_t writeIndex_ = 0;
-    std::int64_t requiredSize_; ///< length of the next chunk, in samples
-    double bufferStartTime_;    ///< time of the first sample in the buffer
+    std::optional<platform::SampleConverter> converter_; ///< for AVAudioPCMBuffers; created for the first one
+    std::vector<float> buffer_;                          ///< always as long as its capacity
+    std::int64_t bufferedCount_ = 0;                     ///< how many samples the buffer contains
+    std::int64_t requiredSize_;                          ///< samples in the next chunk
+    double bufferStartTime_;                             ///< time of the first sample in the buffer
 };
 
 /// A queue of samples with a fixed capacity. Thread-safe.
@@ -118,7 +115,9 @@ public:
     /// Throws AudioStreamError `bufferTooSmall`, and adds nothing, if there isn't room for all samples.
     void append(std::span<const float> samples);
     /// Removes and returns the oldest samples, or returns nothing if there are fewer than `size`.
-    std::optional<std::vector<float>> getChunk(std::size_t size) { return getChunkWithPartial(size, false); }
+    std::optional<std::vector<float>> getChunk(std::size_t size) {
+        return getChunkWithPartial(size, /*allowPartial=*/false);
+    }
     /// Like `getChunk`. With `allowPartial`, returns all samples if there are fewer than `requestedSize`, and
     /// nothing only if there are none.
     std::optional<std::vector<float>> getChunkWithPartial(std::size_t requestedSize, bool allowPartial);

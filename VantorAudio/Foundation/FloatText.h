@@ -13,6 +13,7 @@ namespace vantor {
 inline std::optional<float> parseFloat(std::string_view text) {
     static const locale_t cLocale = newlocale(LC_ALL_MASK, "C", nullptr);
     const std::string number(text);
+    // strtof would skip white space at the beginning.
     if (number.empty() || std::string_view(" \t\n\v\f\r").find(number[0]) != std::string_view::npos)
         return std::nullopt;
     char* end = nullptr;

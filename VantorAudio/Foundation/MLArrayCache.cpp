@@ -9,9 +9,8 @@ namespace vantor {
 
 using platform::MLMultiArray;
 
-/// How many arrays of one shape and type the pool keeps. With several shapes and types, it keeps fewer of
-/// each.
-constexpr std::size_t maxCacheSize = 100;
+/// How many arrays the pool keeps. Each kind of array (shape and type) gets an equal share.
+constexpr std::size_t maxArrays = 100;
 
 MLMultiArray MLArrayCache::getArray(const MLMultiArray::Shape& shape,
                                     platform::MLMultiArrayDataType dataType) {
@@ -29,11 +28,11 @@ MLMultiArray MLArrayCache::getArray(const MLMultiArray::Shape& shape,
 
 void MLArrayCache::returnArray(MLMultiArray array) {
     std::lock_guard lock(mutex_);
-    const std::size_t limit = maxCacheSize / std::max<std::size_t>(cache_.size(), 1);
-    if (limit == 0) return;
+    const std::size_t kinds = cache_.size(), maxPerKind = maxArrays / std::max<std::size_t>(kinds, 1);
+    if (maxPerKind == 0) return;
     try {
         auto& arrays = cache_[{array.shape(), array.dataType()}];
-        if (arrays.size() < limit) arrays.push_back(std::move(array));
+        if (arrays.size() < maxPerKind) arrays.push_back(std::move(array));
     } catch (const std::bad_alloc&) {
         // Memory is short, so the array is freed instead.
     }
@@ -42,7 +41,7 @@ void MLArrayCache::returnArray(MLMultiArray array) {
 void MLArrayCache::prewarm(const std::vector<Key>& shapes) {
     if (shapes.empty()) return;
     // 5 arrays of each kind are enough to begin with.
-    const std::size_t count = std::min<std::size_t>(5, maxCacheSize / shapes.size());
+    const std::size_t count = std::min<std::size_t>(5, maxArrays / shapes.size());
     for (const Key& key : shapes) {
         std::vector<MLMultiArray> arrays;
         try {

@@ -9,7 +9,7 @@
 
 namespace vantor {
 
-/// A pool of reusable arrays. Their number is limited. Thread-safe.
+/// A pool of reusable arrays. It keeps a limited number of them, and frees the others. Thread-safe.
 class MLArrayCache {
 public:
     using Key = std::pair<platform::MLMultiArray::Shape, platform::MLMultiArrayDataType>;
@@ -39,7 +39,7 @@ public:
         return {*this, getArray(shape, dataType)};
     }
 
-    /// Puts up to 5 new arrays of each shape and type into the pool, if there is enough memory.
+    /// Creates a few arrays of each shape and type in advance, if there is enough memory.
     void prewarm(const std::vector<Key>& shapes);
     void clear();
 

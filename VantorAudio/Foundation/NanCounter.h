@@ -18,7 +18,8 @@ class NanCounter {
 public:
     /// Adds the result for one frame or token. Returns false if it contains NaN.
     bool add(std::span<const float> answer) {
-        const bool hasNan = std::isnan(platform::largestMagnitude(answer));
+        const float largest = platform::largestMagnitude(answer); // NaN if any value is NaN
+        const bool hasNan = std::isnan(largest);
         ++count_;
         nanCount_ += hasNan;
         return !hasNan;

@@ -17,11 +17,13 @@ int levenshteinDistance(std::span<const T> a, std::span<const T> b, const Equal&
     std::vector<int> row(b.size() + 1);
     std::iota(row.begin(), row.end(), 0);
     for (std::size_t i = 0; i < a.size(); ++i) {
-        int diagonal = row[0]++;
+        int diagonal = row[0]; // `row[j]` of the previous pass
+        ++row[0];
         for (std::size_t j = 0; j < b.size(); ++j) {
+            const int removed = row[j + 1] + 1, inserted = row[j] + 1;
             const int replaced = diagonal + (equal(a[i], b[j]) ? 0 : 1);
             diagonal = row[j + 1];
-            row[j + 1] = std::min({diagonal + 1, row[j] + 1, replaced});
+            row[j + 1] = std::min({removed, inserted, replaced});
         }
     }
     return row.back();

@@ -15,7 +15,7 @@ namespace host = platform::host;
 namespace {
 
 /// Returns nothing for 0, which means that the system doesn't provide the number.
-std::optional<std::uint64_t> known(std::uint64_t bytes) {
+std::optional<std::uint64_t> unlessZero(std::uint64_t bytes) {
     return bytes > 0 ? std::optional(bytes) : std::nullopt;
 }
 
@@ -33,8 +33,8 @@ void logOnce(const AppLogger& logger) {
     std::call_once(logged, [&] { logger.info("Host environment: " + summary()); });
 }
 
-std::optional<std::uint64_t> currentResidentMemoryBytes() { return known(host::residentMemory()); }
-std::optional<std::uint64_t> peakResidentMemoryBytes() { return known(host::peakResidentMemory()); }
-std::optional<std::uint64_t> currentPhysicalFootprintBytes() { return known(host::memoryFootprint()); }
+std::optional<std::uint64_t> currentResidentMemoryBytes() { return unlessZero(host::residentMemory()); }
+std::optional<std::uint64_t> peakResidentMemoryBytes() { return unlessZero(host::peakResidentMemory()); }
+std::optional<std::uint64_t> currentPhysicalFootprintBytes() { return unlessZero(host::memoryFootprint()); }
 
 } // namespace vantor::SystemInfo

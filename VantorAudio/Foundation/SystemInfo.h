@@ -11,7 +11,8 @@ class AppLogger;
 /// Facts about this machine and process for the toolkit's log.
 namespace SystemInfo {
 
-/// Returns a line like "Linux Debian GNU/Linux 12 (bookworm), arch=x86_64, chip=…, cores=8/8, mem=16 GB".
+/// Returns a line like "Linux Debian GNU/Linux 12 (bookworm), arch=x86_64, chip=…, cores=6/8, mem=16 GB". In
+/// this example, the process may use 6 of 8 cores.
 std::string summary();
 /// Logs the summary the first time it is called in this process.
 void logOnce(const AppLogger& logger);

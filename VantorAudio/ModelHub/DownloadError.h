@@ -13,17 +13,18 @@ class DownloadError : public platform::Error {
 public:
     enum class Case {
         rateLimited,
-        downloadFailed, ///< a response with an unexpected status
-        modelNotFound,
+        downloadFailed,    ///< a response with an unexpected status
+        modelNotFound,     ///< the hub has no such file, or the file is still missing after the download
         htmlErrorResponse, ///< a web page instead of a listing
         invalidArtifact,   ///< the received data can't be the file
         wrongContent,      ///< twice in a row, a file had the right size but the wrong content
         stalled,
-        networkDisabled, ///< offline mode forbids the request
-        modelMissing,    ///< offline mode forbids downloading missing files
+        networkDisabled, ///< a request that offline mode forbids
+        modelMissing,    ///< files haven't been downloaded yet, and offline mode forbids it now
         invalidResponse,
     };
 
+    // Each function creates an error of the case with the same name.
     static DownloadError rateLimited(int statusCode, const std::string& activity);
     static DownloadError downloadFailed(const std::string& path, int statusCode);
     static DownloadError modelNotFound(const std::string& path);

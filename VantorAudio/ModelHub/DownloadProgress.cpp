@@ -6,11 +6,13 @@
 namespace vantor {
 namespace {
 
-/// Returns which part of a download is complete, from 0 to 1. If the number of bytes is unknown, counts the
-/// files instead.
-double fraction(double bytes, std::int64_t totalBytes, int files, int totalFiles) {
+/// Returns which part of a download is complete, from 0 to 1. If the total number of bytes is unknown, counts
+/// the files instead.
+double fraction(double completedBytes, std::int64_t totalBytes, int completedFiles, int totalFiles) {
     if (totalFiles < 1) return 1;
-    return std::min(1.0, totalBytes >= 1 ? bytes / double(totalBytes) : double(files) / totalFiles);
+    const double done =
+        totalBytes >= 1 ? completedBytes / double(totalBytes) : double(completedFiles) / totalFiles;
+    return std::min(1.0, done);
 }
 
 } // namespace
@@ -27,7 +29,7 @@ BytesHandler ProgressReporter::liveBytesCallback(std::int64_t baseBytes, std::in
     if (!handler) return {};
     return [=, *this](std::int64_t written) {
         if (totalBytes < 1) return;
-        const double done = fraction(double(baseBytes) + double(written), totalBytes, 0, totalFiles);
+        const double done = fraction(double(baseBytes) + double(written), totalBytes, fileIndex, totalFiles);
         handler({downloadPhaseWeight * done, downloadPhase::Downloading{fileIndex, totalFiles}});
     };
 }

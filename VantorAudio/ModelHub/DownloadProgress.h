@@ -11,12 +11,12 @@ namespace vantor {
 
 /// Settings for downloads.
 struct DownloadConfig {
-    double timeout = 1800; ///< seconds without any data before a request fails, unless it stalls earlier
-    /// A transfer that receives fewer than `minStallBytes` in `stallWindow` seconds is interrupted and tried
-    /// again. If either is 0, that never happens.
+    double timeout = 1800; ///< a request fails after this many seconds without any data
+    /// A transfer has stalled if it receives fewer than `minStallBytes` in `stallWindow` seconds. Then it is
+    /// interrupted and tried again. If either value is 0, that never happens.
     std::int64_t minStallBytes = 1'048'576;
     double stallWindow = 120;
-    int maxConcurrentFiles = 4; ///< for subdirectories; other files are downloaded one by one
+    int maxConcurrentFiles = 4; ///< only for requests with a `subdirectory`; others get one file at a time
     bool operator==(const DownloadConfig&) const = default;
 };
 
@@ -28,12 +28,13 @@ struct Downloading {
     int completedFiles = 0, totalFiles = 0;
     bool operator==(const Downloading&) const = default;
 };
+/// Models are compiled when they are loaded.
 struct Compiling {
     std::string modelName; ///< the model that is loaded next; empty when all are loaded
     bool operator==(const Compiling&) const = default;
 };
 } // namespace downloadPhase
-/// What is being done: listing the hub's files, downloading them, or loading models.
+/// What is being done: listing the hub's files, downloading them, or compiling the models.
 using DownloadPhase =
     std::variant<downloadPhase::Listing, downloadPhase::Downloading, downloadPhase::Compiling>;
 
@@ -53,7 +54,7 @@ struct ProgressReporter {
     ProgressHandler handler;
     double downloadPhaseWeight = 1; ///< the download's share of the operation, such as 0.5
 
-    /// Reports that so many files and bytes are complete.
+    /// Reports how many files and bytes are complete.
     void reportDownload(int completedFiles, int totalFiles, std::int64_t completedBytes,
                         std::int64_t totalBytes) const;
     /// Returns a callback that reports the progress while one file is downloaded. `baseBytes` is the size of
@@ -63,7 +64,7 @@ struct ProgressReporter {
 };
 
 /// Reports the overall progress of files that are downloaded at the same time. The fraction never decreases.
-/// Thread-safe, but the handler must not use this object.
+/// Thread-safe, but the reporter's handler must not use this object.
 class ConcurrentProgress {
 public:
     ConcurrentProgress(ProgressReporter reporter, std::int64_t totalBytes, int totalFiles);
@@ -83,7 +84,7 @@ private:
     const int totalFiles_;
     std::mutex mutex_;
     std::map<int, std::int64_t> inFlightBytes_; ///< bytes of each unfinished file so far, by index
-    double completedBytes_ = 0;
+    double completedBytes_ = 0; ///< not an integer, which could overflow if the hub reports impossible sizes
     int completedFiles_ = 0;
     double maxFraction_ = 0;
 };

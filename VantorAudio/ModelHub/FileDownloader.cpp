@@ -31,7 +31,8 @@ void requireNetwork(const char* operation, const std::string& name) {
 }
 
 /// Throws the error for a response with an unexpected status. 429 and 503 mean that the hub is busy.
-void throwStatusError(const HttpResponse& response, const char* activity, const std::string& name) {
+[[noreturn]] void throwStatusError(const HttpResponse& response, const char* activity,
+                                   const std::string& name) {
     if (platform::isBlockedByNetwork(response)) throw platform::HttpError(platform::HttpError::Case::proxy);
     if (response.status != 429 && response.status != 503)
         throw DownloadError::downloadFailed(name, response.status);
@@ -46,14 +47,13 @@ void throwStatusError(const HttpResponse& response, const char* activity, const 
     switch (failure.kind) {
     case DownloadFailure::Case::status:
         throwStatusError(failure.answer, "downloading", path);
-        break;
     case DownloadFailure::Case::stalled:
         logger().warning(fmt::format("Download of {} stalled (<{} bytes in {}s); cancelling for retry.", path,
                                      config.minStallBytes, int(config.stallWindow)));
         throw DownloadError::stalled(path, config.stallWindow);
     case DownloadFailure::Case::content:
         throw DownloadError::wrongContent(path, failure.what());
-    case DownloadFailure::Case::invalid:
+    case DownloadFailure::Case::invalid: // the wrong size, for example
         break;
     }
     throw DownloadError::invalidArtifact(path, failure.what());
@@ -67,16 +67,17 @@ Path download(const platform::HttpRequest& request, const std::string& path, con
         .partialFile = options.partialFile ? *options.partialFile
                                            : platform::folders::temporary() / (platform::uuid() + ".partial"),
         .content = options.contentID,
-        .refusesWebPages = true,
+        .refusesWebPages = true, // no model file is a web page, but an error message may be one
         .minStallBytes = std::uint64_t(std::max<std::int64_t>(options.config.minStallBytes, 0)),
         .stallWindow = options.config.stallWindow};
     if (options.expectedSize >= 1) transfer.expectedSize = std::uint64_t(options.expectedSize);
     return RetryPolicy::withRetry(path, options.maxAttempts, options.minBackoff, logger(), [&](int attempt) {
         requireNetwork("download", path);
-        // At first, `written` is the number of bytes that were received by earlier attempts.
-        transfer.onProgress = [&, begins = true](std::uint64_t written) mutable {
-            if (std::exchange(begins, false) && written > 0)
+        transfer.onProgress = [&, isFirstCall = true](std::uint64_t written) mutable {
+            // At first, `written` is the number of bytes that were received by earlier attempts.
+            if (isFirstCall && written > 0)
                 logger().info(fmt::format("Resuming {} from byte {} (attempt {})", path, written, attempt));
+            isFirstCall = false;
             if (options.onProgress) options.onProgress(std::int64_t(written));
         };
         try {
@@ -91,7 +92,7 @@ Path download(const platform::HttpRequest& request, const std::string& path, con
 std::string fetchData(const std::string& url, const std::string& description, int maxAttempts,
                       double minBackoff, double idleTimeoutSeconds) {
     return RetryPolicy::withRetry(description, maxAttempts, minBackoff, logger(), [&](int) {
-        requireNetwork("fetchFile", description);
+        requireNetwork("fetchFile", description); // the error names the caller, ModelHub::fetchFile
         HttpResponse response =
             platform::HttpClient::shared().send(HFClient::request(url, idleTimeoutSeconds));
         if (response.status < 200 || response.status > 299)

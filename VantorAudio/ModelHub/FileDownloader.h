@@ -24,11 +24,11 @@ struct Options {
     double minBackoff = 1;      ///< seconds before the second attempt
     DownloadConfig config = {}; ///< defines when a transfer has stalled
 };
-/// Downloads and verifies a file. Returns the path of the complete partial file, which the caller then moves
-/// to its destination. `path` names the file in messages.
+/// Downloads a file to `partialFile`, verifies it and returns its path. The caller then moves it to its
+/// destination. `path` names the file in messages.
 ///
-/// After a failure, the partial file usually stays, with its version in "<partial>.etag". The next call with
-/// this `partialFile` resumes the transfer if the hub still has the same version.
+/// After a failure, the received part of the file usually stays, with its version in "<partialFile>.etag".
+/// The next call with this `partialFile` resumes the transfer if the hub still has the same version.
 platform::Path download(const platform::HttpRequest& request, const std::string& path,
                         const Options& options);
 
@@ -36,6 +36,6 @@ platform::Path download(const platform::HttpRequest& request, const std::string&
 /// `minBackoff` is the wait before the second attempt. An attempt fails after `idleTimeoutSeconds` without
 /// any data.
 std::string fetchData(const std::string& url, const std::string& description, int maxAttempts = 4,
-                      double minBackoff = 1, double idleTimeoutSeconds = 1800);
+                      double minBackoff = 1, double idleTimeoutSeconds = DownloadConfig().timeout);
 
 } // namespace vantor::FileDownloader

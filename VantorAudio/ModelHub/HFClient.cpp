@@ -83,14 +83,15 @@ std::optional<std::string> nextPageURL(const platform::HttpResponse& response) {
 std::optional<double> retryAfter(const platform::HttpResponse& response) {
     const auto value = response.headers.get("Retry-After");
     if (!value) return std::nullopt;
-    if (const auto seconds = numbers::parseDecimal(*value, true)) return std::max(*seconds, 0.0);
+    if (const auto seconds = numbers::parseDecimal(*value, /*allowPlus=*/true))
+        return std::max(*seconds, 0.0);
     const auto date = platform::httpDate(*value);
     return date ? std::optional(std::max(*date - platform::Date::now(), 0.0)) : std::nullopt;
 }
 
 void validateJSONResponse(std::string_view body, const std::string& path) {
     std::string_view start = platform::utf8::prefixOfBytes(body, inspectedBytes);
-    if (!platform::utf8::isValid(start)) start = {};
+    if (!platform::utf8::isValid(start)) start = {}; // can't be quoted, but may still be a web page
     start = text::trimmed(start, text::Space::blanksAndBreaks);
     if (start.starts_with('<') || platform::looksLikeWebPage(body))
         throw DownloadError::htmlErrorResponse(path, std::string(text::prefix(start, snippetCharacters)));

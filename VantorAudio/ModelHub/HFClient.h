@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-/// Helpers for requests to the model hub.
+/// Helpers for requests to the model hub, the server from which the toolkit downloads its models.
 namespace vantor::HFClient {
 
 /// While this is set, the toolkit sends no requests to the hub. Applies to the whole process; off by default.
@@ -26,7 +26,8 @@ std::optional<std::string> nextPageURL(const platform::HttpResponse& response);
 /// header "Retry-After" contains a number of seconds or a date.
 std::optional<double> retryAfter(const platform::HttpResponse& response);
 
-/// Throws DownloadError `htmlErrorResponse`, which names `path`, if the body is a web page.
+/// Throws DownloadError `htmlErrorResponse`, which names `path`, if the body is a web page instead of JSON.
+/// Doesn't check whether the JSON is valid.
 void validateJSONResponse(std::string_view body, const std::string& path);
 
 } // namespace vantor::HFClient

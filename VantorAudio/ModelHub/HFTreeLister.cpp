@@ -57,8 +57,7 @@ Json parseJson(const platform::HttpResponse& answer, const std::string& path) {
     try {
         return Json::parse(answer.body);
     } catch (const platform::JsonError&) {
-        // A JsonError would look like a damaged local file to the callers, so this throws an error of the hub
-        // instead.
+        // A JsonError would look like a damaged local file to the callers.
         throw DownloadError::invalidResponse();
     }
 }
@@ -83,19 +82,19 @@ public:
             const Fetch& fetchPage)
         : repository_(repository), revision_(revision), include_(include), fetchPage_(fetchPage) {}
 
-    // Adds the files of a folder, page by page, and those of its subfolders. `depth` is 0 for the first
-    // folder.
+    /// Adds the files of a folder and its subfolders. `depth` is 0 for the first folder.
     void addFolder(const std::string& folder, int depth) {
         const std::string path = folder.empty() ? "" : "/" + platform::Url::encodedPath(folder);
         std::optional<std::string> url =
             ModelRegistry::apiModels(repository_, fmt::format("tree/{}{}", revision_, path));
-        std::set<std::string> seen;
+        std::set<std::string> seenPages;
         while (url) {
-            if (!seen.insert(*url).second) {
+            const bool isNew = seenPages.insert(*url).second;
+            if (!isNew) {
                 static const AppLogger logger("HFTreeLister");
                 logger.warning(fmt::format("Pagination cursor for {} repeats {}; stopping after {} page(s).",
                                            folder.empty() ? "repo root" : folder,
-                                           ModelRegistry::withoutCredentials(*url), seen.size()));
+                                           ModelRegistry::withoutCredentials(*url), seenPages.size()));
                 return;
             }
             if (++requests_ > maxRequests) throw DownloadError::invalidResponse();
@@ -116,11 +115,11 @@ private:
         const std::string *path = textAt(entry, "path"), *type = textAt(entry, "type");
         if (!path || !type || (*type != "directory" && *type != "file")) return;
         const bool isFolder = *type == "directory";
-        // Rejects the whole list if a path leads outside the repository, because the hub can't be trusted
-        // then. Also rejects a folder that contains itself, because it would be listed for ever.
-        if (!platform::files::joinedSafely("/", *path) || (isFolder && path->size() <= folder.size()) ||
-            depth > maxDepth)
-            throw DownloadError::invalidResponse();
+        // If a path leads outside the repository, the hub can't be trusted, so the whole list is rejected.
+        const bool isSafe = platform::files::joinedSafely("/", *path).has_value();
+        // A subfolder's path is longer than its parent's. Otherwise, the folder would be listed for ever.
+        const bool isEndless = isFolder && path->size() <= folder.size();
+        if (!isSafe || isEndless || depth > maxDepth) throw DownloadError::invalidResponse();
         if (!include_(*path, isFolder)) return;
         if (isFolder) return addFolder(*path, depth + 1);
         const Json* size = entry.find("size");
@@ -138,7 +137,8 @@ private:
 platform::HttpResponse sendWithRetry(const char* method, const std::string& url) {
     constexpr double timeoutSeconds = 60;
     constexpr std::uint64_t maxPageBytes = 16 << 20; // parsing takes forty times as much memory
-    constexpr int maxAttempts = 4;
+    constexpr int maxAttempts = 4, maxConnectionAttempts = 2;
+    constexpr double minBackoff = 1; // seconds before the second attempt
     static const AppLogger logger("HFTreeLister");
     const auto parsed = platform::Url::parse(url);
     const std::string path = parsed ? parsed->path : url;
@@ -147,18 +147,19 @@ platform::HttpResponse sendWithRetry(const char* method, const std::string& url)
     request.maximumBodyBytes = maxPageBytes;
     for (int attempt = 1;; ++attempt) {
         if (HFClient::offlineMode()) throw DownloadError::networkDisabled(fmt::format("listTree({})", path));
-        std::optional<double> delay;
+        std::optional<double> delay; // before the next attempt; unset if there should be none
         try {
             auto response = platform::HttpClient::shared().send(request);
             if (response.isTemporaryFailure())
                 delay = RetryPolicy::delayAfter(DownloadError::rateLimited(response.status, "listing files"),
                                                 HFClient::retryAfter(response).value_or(0), path, attempt,
-                                                maxAttempts, 1, logger);
+                                                maxAttempts, minBackoff, logger);
             if (!delay) return response;
         } catch (const platform::HttpError& error) {
             // A lost connection is worth a second attempt. Other failures would only happen again.
             if (error.kind == platform::HttpError::Case::connectionLost)
-                delay = RetryPolicy::delayAfter(error, 0, path, attempt, 2, 1, logger);
+                delay = RetryPolicy::delayAfter(error, /*retryAfter=*/0, path, attempt, maxConnectionAttempts,
+                                                minBackoff, logger);
             if (!delay) throw;
         }
         platform::sleepSeconds(*delay);
@@ -177,7 +178,7 @@ std::vector<RemoteFile> listTree(const std::string& repoRemotePath, const std::s
                                  const std::string& startingAt, const IncludeRule& include,
                                  const Fetch& fetchPage) {
     Listing listing(repoRemotePath, revision, include, fetchPage);
-    listing.addFolder(startingAt, 0);
+    listing.addFolder(startingAt, /*depth=*/0);
     return std::move(listing.files);
 }
 
@@ -197,12 +198,12 @@ std::optional<std::string> fetchCommit(const std::string& repoRemotePath, const 
     }
 }
 
-std::string fetchEtag(const std::string& url) {
+std::string fetchVersionTag(const std::string& url) {
     const auto answer = sendWithRetry("HEAD", url);
     if (answer.isTemporaryFailure()) throw DownloadError::rateLimited(answer.status, "listing files");
     if (answer.status != 200) return "";
-    const auto tag = answer.headers.get("ETag");
-    return tag ? *tag : answer.headers.get("Last-Modified").value_or("");
+    const auto etag = answer.headers.get("ETag");
+    return etag ? *etag : answer.headers.get("Last-Modified").value_or("");
 }
 
 } // namespace HFTreeLister

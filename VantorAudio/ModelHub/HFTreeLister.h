@@ -53,9 +53,9 @@ std::vector<RemoteFile> listTree(const std::string& repoRemotePath, const std::s
 std::optional<std::string> fetchCommit(const std::string& repoRemotePath, const std::string& revision,
                                        const Fetch& fetch = HFTreeLister::fetch);
 
-/// Returns the ETag of the file at an address or, without one, its modification date. Returns "" without
-/// either.
-std::string fetchEtag(const std::string& url);
+/// Returns a text that changes with the file at an address: its ETag or, if the hub doesn't send one, its
+/// modification date. Returns "" if the hub sends neither.
+std::string fetchVersionTag(const std::string& url);
 
 } // namespace HFTreeLister
 } // namespace vantor

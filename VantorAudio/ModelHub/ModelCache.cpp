@@ -25,12 +25,17 @@ using platform::Path;
 namespace {
 
 constexpr auto compiledModel = ".mlmodelc";
-constexpr auto modelData = "coremldata.bin";           ///< a file of most compiled models
-constexpr auto revisionFile = ".vantoraudio-revision"; ///< contains the folder's revision
-constexpr auto releaseFile = ".vantoraudio-commit";    ///< contains the folder's release
+constexpr auto coreMLData = "coremldata.bin";          ///< a file of most compiled models
+constexpr auto revisionFile = ".vantoraudio-revision"; ///< names the revision; missing if that is "main"
+constexpr auto releaseFile = ".vantoraudio-commit";    ///< says which state of "main" the files belong to
 constexpr auto loadedFile = ".vantoraudio-loaded";     ///< lists what has been loaded
 constexpr auto pendingMarker = ".pending.partial";     ///< marks an incomplete model
-constexpr auto replacements = ".replacements";         ///< suffix of the folder for files of complete models
+/// Suffix of a hidden folder next to the repository's. It contains new files that aren't complete yet, while
+/// the old ones are still in use.
+constexpr auto replacementsSuffix = ".replacements";
+
+/// Lets `files::walk` go on with the next entry. If the current one is a folder, that is its first entry.
+constexpr auto goOn = files::Walk::into;
 
 const AppLogger& logger() {
     static const AppLogger instance("DownloadUtils");
@@ -66,6 +71,9 @@ Path hiddenSibling(const Path& folder, const char* suffix) {
     return folder.parent_path() / ("." + folder.filename().string() + suffix);
 }
 
+/// Returns the path of a file or model. The name "" stands for the folder itself.
+Path pathOf(const std::string& name, const Path& folder) { return name.empty() ? folder : folder / name; }
+
 /// Returns the compiled model that a file belongs to, or nothing. For "a/Encoder.mlmodelc/weights.bin", that
 /// is "a/Encoder.mlmodelc". If the folder is itself a compiled model, returns "".
 std::optional<std::string> bundleOf(const std::string& name, const Path& folder) {
@@ -85,7 +93,7 @@ std::string fingerprintOf(const Path& folder, const std::set<std::string>& names
         if (!info.isFolder)
             digest.update(fmt::format("{}\n{} {} {}\n", path.string(), info.size,
                                       ignoresInodes ? 0 : info.inode, info.modified.secondsSince1970));
-        return files::Walk::into;
+        return goOn;
     };
     for (const std::string& name : names) {
         const auto info = files::info(folder / name);
@@ -104,24 +112,34 @@ void removePartialTransfers(const Path& model) {
         if (info.isFolder && files::exists(entry / pendingMarker))
             return files::Walk::skip; // belongs to another download
         if (isPartialTransfer(entry.filename().string())) partialFiles.push_back(entry);
-        return files::Walk::into;
+        return goOn;
     });
     for (const Path& file : partialFiles) files::remove(file);
 }
 
 /// Returns whether a file or folder is missing, or has been downloaded only in part.
-bool isIncomplete(const Path& path, const std::string& name, bool needModelData) {
+bool isIncomplete(const Path& path, const std::string& name, bool needsCoremldataBin) {
     if (!files::exists(path)) return true;
     if (name.ends_with(compiledModel) &&
-        (!files::isFolder(path) || (needModelData && !files::exists(path / modelData))))
+        (!files::isFolder(path) || (needsCoremldataBin && !files::exists(path / coreMLData))))
         return true;
     bool hasPartialFile = false;
     if (files::isFolder(path))
         files::walk(path, [&](const Path& entry, const files::Info&) {
             hasPartialFile = entry.extension() == ".partial";
-            return hasPartialFile ? files::Walk::stop : files::Walk::into;
+            return hasPartialFile ? files::Walk::stop : goOn;
         });
     return hasPartialFile;
+}
+
+/// Reads the content of `loadedFile`. Each line has the fingerprint that a file or model had when it was
+/// loaded, a blank, and its name. Returns the fingerprints by name.
+std::map<std::string, std::string> parseLoaded(const std::string& note) {
+    std::map<std::string, std::string> fingerprints;
+    for (const std::string_view line : platform::text::split(note, "\n"))
+        if (const auto blank = line.find(' '); blank != line.npos)
+            fingerprints.emplace(line.substr(blank + 1), line.substr(0, blank));
+    return fingerprints;
 }
 
 } // namespace
@@ -134,48 +152,47 @@ bool hasRevision(const Path& folder, const std::string& revision) {
 }
 
 std::optional<std::string> release(const Path& folder) {
-    if (files::exists(folder / revisionFile)) return std::nullopt;
+    const bool isMain = !files::exists(folder / revisionFile);
+    if (!isMain) return std::nullopt;
     const std::string note = tryRead(folder / releaseFile).value_or("");
     const std::string_view release = platform::text::trimmed(note, platform::text::Space::ascii);
-    // A commit has 40 digits, and a digest 64.
-    const bool isRelease = HFTreeLister::isHex(release, 40) || HFTreeLister::isHex(release, 64);
-    return isRelease ? std::optional(std::string(release)) : std::nullopt;
+    // A commit has 40 digits, and a digest of the hub's file list has 64.
+    const bool isValid = HFTreeLister::isHex(release, 40) || HFTreeLister::isHex(release, 64);
+    return isValid ? std::optional(std::string(release)) : std::nullopt;
 }
 
 std::optional<std::string> commit(const Path& folder) {
-    auto recordedRelease = release(folder);
-    // A commit has 40 digits.
-    return recordedRelease && recordedRelease->size() == 40 ? std::move(recordedRelease) : std::nullopt;
+    const auto id = release(folder);
+    const bool isCommit = id && id->size() == 40;
+    return isCommit ? id : std::nullopt;
 }
 
 void recordRelease(const Path& folder, const std::string& release) {
     files::write(folder / releaseFile, release + "\n");
 }
 
-std::set<std::string> recordLoaded(const Path& folder, double seconds, std::set<std::string> names) {
-    const auto fingerprintOfOne = [&](const std::string& name) {
-        return fingerprintOf(folder, {name}, /*ignoresInodes=*/true);
-    };
-    std::map<std::string, std::string> fingerprints;
-    for (const std::string& name : names) fingerprints[name] = fingerprintOfOne(name);
-    const std::string note = tryRead(folder / loadedFile).value_or("");
-    bool isUnchanged = true;
-    for (const std::string_view line : platform::text::split(note, "\n")) {
-        // Each line contains the fingerprint of a file or model, a blank, and its name.
-        const auto blank = line.find(' ');
-        if (blank == line.npos) continue;
-        const std::string name(line.substr(blank + 1)), fingerprint(line.substr(0, blank));
-        // A changed file keeps its old fingerprint in the note until it is loaded again.
-        if (!files::exists(folder / name) || !fingerprints.emplace(name, fingerprint).second) continue;
-        names.insert(name);
-        isUnchanged = isUnchanged && fingerprint == fingerprintOfOne(name);
-    }
-    std::string all;
-    for (const auto& [name, fingerprint] : fingerprints) all += fingerprint + " " + name + "\n";
-    if (all != note) files::write(folder / loadedFile, all);
+void recordLoaded(const Path& folder, const std::set<std::string>& names) {
+    const std::string oldNote = tryRead(folder / loadedFile).value_or("");
+    auto fingerprints = parseLoaded(oldNote);
+    std::erase_if(fingerprints, [&](const auto& entry) { return !files::exists(folder / entry.first); });
+    for (const std::string& name : names)
+        fingerprints[name] = fingerprintOf(folder, {name}, /*ignoresInodes=*/true);
+    std::string note;
+    for (const auto& [name, fingerprint] : fingerprints) note += fingerprint + " " + name + "\n";
+    // The file's modification time tells when something new was last recorded.
+    if (note != oldNote) files::write(folder / loadedFile, note);
+}
+
+std::set<std::string> loadedNames(const Path& folder, double minQuietSeconds) {
     const auto info = files::info(folder / loadedFile);
-    const bool isOldEnough = isUnchanged && info && platform::Date::now() - info->modified >= seconds;
-    return isOldEnough ? names : std::set<std::string>();
+    if (!info || platform::Date::now() - info->modified < minQuietSeconds) return {};
+    std::set<std::string> names;
+    for (const auto& [name, fingerprint] : parseLoaded(tryRead(folder / loadedFile).value_or(""))) {
+        const bool hasChanged = fingerprint != fingerprintOf(folder, {name}, /*ignoresInodes=*/true);
+        if (hasChanged) return {};
+        names.insert(name);
+    }
+    return names;
 }
 
 bool hasMatchingContent(const RemoteFile& remote, const Path& local) {
@@ -188,7 +205,7 @@ bool hasMatchingContent(const RemoteFile& remote, const Path& local) {
 Contents contents(const Path& folder) {
     Contents found;
     if (!files::isFolder(folder)) return found;
-    if (folder.extension() == compiledModel) found.bundles.insert("");
+    if (folder.extension() == compiledModel) found.bundles.insert(""); // the folder itself
     files::walk(folder, [&](const Path& entry, const files::Info& info) {
         const std::string name = entry.lexically_relative(folder).string();
         if (isHidden(entry)) return files::Walk::skip;
@@ -197,65 +214,66 @@ Contents contents(const Path& folder) {
             return files::Walk::skip;
         }
         if (info.isFile && !isPartialTransfer(name)) found.files.insert(name);
-        return files::Walk::into;
+        return goOn;
     });
     return found;
 }
 
 std::optional<Contents> legacyCacheContents(const Path& folder, const std::string& revision) {
-    if (revision == "main" || files::exists(folder / revisionFile) || !files::isFolder(folder))
-        return std::nullopt;
+    const bool needsRecord = revision != "main", hasRecord = files::exists(folder / revisionFile);
+    if (!needsRecord || hasRecord || !files::isFolder(folder)) return std::nullopt;
     return contents(folder);
 }
 
 bool containsOnly(const Path& folder, const std::vector<RemoteFile>& remote,
-                  const std::optional<std::string>& subPath, const std::vector<RemoteFile>& mayDiffer) {
+                  const std::optional<std::string>& hubFolder, const std::vector<RemoteFile>& mayDiffer) {
     // The hub's files by their local names, or null for a file that can have any content.
     std::map<std::string, const RemoteFile*> published;
-    for (const RemoteFile& file : remote) published.emplace(file.pathBelow(subPath), &file);
-    for (const RemoteFile& file : mayDiffer) published[file.pathBelow(subPath)] = nullptr;
+    for (const RemoteFile& file : remote) published.emplace(file.pathBelow(hubFolder), &file);
+    for (const RemoteFile& file : mayDiffer) published[file.pathBelow(hubFolder)] = nullptr;
     bool isSame = true;
     files::walk(folder, [&](const Path& entry, const files::Info& info) {
         const std::string name = entry.lexically_relative(folder).string();
         if (isHidden(entry)) return files::Walk::skip;
-        if (info.isFolder || isPartialTransfer(name)) return files::Walk::into;
+        if (info.isFolder || isPartialTransfer(name)) return goOn;
         const auto file = published.find(name);
         isSame = file != published.end() && (!file->second || hasMatchingContent(*file->second, entry));
-        return isSame ? files::Walk::into : files::Walk::stop;
+        return isSame ? goOn : files::Walk::stop;
     });
     return isSame;
 }
 
 void adoptLegacyCache(const Path& folder, const std::string& revision, const std::vector<RemoteFile>& remote,
-                      const std::optional<std::string>& subPath) {
+                      const std::optional<std::string>& hubFolder) {
     const auto found = legacyCacheContents(folder, revision);
     if (!found) return;
-    // Models and files that the hub doesn't list are stale. So these begin with everything in the folder, and
-    // lose what the hub lists. Files that differ from the hub's are added again below.
+    // Everything in the folder that the hub doesn't list is stale.
     auto [staleBundles, staleFiles] = *found;
     for (const RemoteFile& file : remote) {
-        localPath(file, folder, subPath); // rejects a bad name before anything is removed
-        const std::string name = file.pathBelow(subPath);
+        localPath(file, folder, hubFolder); // rejects a bad name before anything is removed
+        const std::string name = file.pathBelow(hubFolder);
         staleFiles.erase(name);
         if (const auto bundle = bundleOf(name, folder)) staleBundles.erase(*bundle);
     }
-    // Partial transfers of these files may be from another revision, so they are removed, too.
-    std::vector<Path> leftovers;
+    // So are listed files that differ from the hub's, and models with such files.
+    std::set<std::string> names = staleFiles;
     for (const RemoteFile& file : remote) {
-        const std::string name = file.pathBelow(subPath);
+        const std::string name = file.pathBelow(hubFolder);
+        names.insert(name);
         const auto bundle = bundleOf(name, folder);
         if (bundle && staleBundles.contains(*bundle)) continue;
-        if (!hasMatchingContent(file, folder / name))
-            (bundle ? staleBundles : staleFiles).insert(bundle.value_or(name));
-        leftovers.push_back(folder / name);
+        if (hasMatchingContent(file, folder / name)) continue;
+        if (bundle)
+            staleBundles.insert(*bundle);
+        else
+            staleFiles.insert(name);
     }
-    for (const std::string& name : staleBundles) discard(name.empty() ? folder : folder / name);
-    for (const std::string& name : staleFiles) {
-        discard(folder / name);
-        leftovers.push_back(folder / name);
-    }
-    for (const Path& file : leftovers)
-        for (const char* suffix : {".partial", ".partial.etag"}) files::remove(withSuffix(file, suffix));
+    for (const std::string& name : staleBundles) discard(pathOf(name, folder));
+    for (const std::string& name : staleFiles) discard(folder / name);
+    // Partial transfers may be from another revision, so they are removed, too.
+    for (const std::string& name : names)
+        for (const char* suffix : {".partial", ".partial.etag"})
+            files::remove(withSuffix(folder / name, suffix));
     files::createFolder(folder);
     writeRevision(folder, revision);
 }
@@ -267,29 +285,30 @@ void prepareForDownload(const Path& folder, const std::string& revision) {
     }
     discard(folder);
     files::createFolder(folder);
-    if (revision != "main") writeRevision(folder, revision);
+    if (revision != "main") writeRevision(folder, revision); // without a record, the revision is "main"
 }
 
 void discard(const Path& path) {
-    // A folder that is removed file by file looks complete until the last one, so it is renamed first.
-    const Path named = files::withoutSlash(path);
-    const Path trash = hiddenSibling(named, ".discarded.mlmodelc");
+    const Path target = files::withoutSlash(path); // a path with a slash at the end has no file name
+    // A folder is renamed before its files are removed, so that nobody takes the remaining ones for a
+    // complete model. The extension keeps old versions of this program from looking into it.
+    const Path trash = hiddenSibling(target, ".discarded.mlmodelc");
     files::remove(trash); // left by a program that was interrupted
-    if (!files::isFolder(named) || files::linkInfo(named)->isLink) {
-        files::remove(named);
+    if (!files::isFolder(target) || files::linkInfo(target)->isLink) {
+        files::remove(target);
         return;
     }
-    files::move(named, trash);
+    files::move(target, trash);
     files::remove(trash);
 }
 
 void replaceContents(const Path& folder, const Path& source) {
-    const Path successor = hiddenSibling(folder, replacements);
+    const Path successor = hiddenSibling(folder, replacementsSuffix);
     files::remove(successor);
-    std::uint64_t left = 0; // bytes that are still to be copied
+    std::uint64_t remainingBytes = 0;
     files::walk(source, [&](const Path&, const files::Info& info) {
-        if (!info.isFolder) left += info.size;
-        return files::Walk::into;
+        if (!info.isFolder) remainingBytes += info.size;
+        return goOn;
     });
     try {
         files::createFolder(successor);
@@ -298,21 +317,19 @@ void replaceContents(const Path& folder, const Path& source) {
             const Path destination = successor / entry.lexically_relative(source);
             if (info.isFolder) {
                 files::createFolder(destination);
-                return files::Walk::into;
+                return goOn;
             }
-            left -= info.size;
-            // Partial transfers aren't copied. The mark of an incomplete model is, because the copy is
-            // incomplete, too.
+            remainingBytes -= info.size;
+            // Skips partial transfers, but not the mark of an incomplete model: the copy is incomplete, too.
             if (entry.filename() != pendingMarker && isPartialTransfer(entry.filename().string()))
-                return files::Walk::into;
+                return goOn;
             files::linkOrCopy(entry, destination);
-            // A copied file has a single link. If files are copied, stops before the disk is full, which
-            // would affect all programs.
+            // If files are copied instead of linked, stops before the disk is full.
             std::error_code ignoredError;
-            if (std::filesystem::hard_link_count(destination, ignoredError) < 2 &&
-                std::filesystem::space(successor, ignoredError).available < left)
+            const bool isCopied = std::filesystem::hard_link_count(destination, ignoredError) < 2;
+            if (isCopied && std::filesystem::space(successor, ignoredError).available < remainingBytes)
                 throw FileError("copy", source, ENOSPC);
-            return files::Walk::into;
+            return goOn;
         });
     } catch (...) {
         files::remove(successor);
@@ -322,7 +339,9 @@ void replaceContents(const Path& folder, const Path& source) {
     files::move(successor, folder);
 }
 
-void removeReplacements(const Path& folder) { files::remove(hiddenSibling(folder, replacements)); }
+void removeUnfinishedReplacements(const Path& folder) {
+    files::remove(hiddenSibling(folder, replacementsSuffix));
+}
 
 std::string fingerprint(const Path& folder, const std::set<std::string>& names) {
     return fingerprintOf(folder, names, /*ignoresInodes=*/false);
@@ -333,7 +352,9 @@ std::optional<UnusableFiles> unusableFiles(const Path& folder) {
     // The file has a line for each field.
     const auto fields = platform::text::split(note, "\n");
     if (fields.size() < 3) return std::nullopt;
-    return UnusableFiles{std::string(fields[0]), std::string(fields[1]), std::string(fields[2])};
+    return UnusableFiles{.localFingerprint = std::string(fields[0]),
+                         .hubFingerprint = std::string(fields[1]),
+                         .error = std::string(fields[2])};
 }
 
 void recordUnusableFiles(const Path& folder, const std::optional<UnusableFiles>& unusable) {
@@ -342,11 +363,12 @@ void recordUnusableFiles(const Path& folder, const std::optional<UnusableFiles>&
         try {
             if (files::exists(note)) files::remove(note);
         } catch (const FileError&) {
-            // The models may be in a read-only folder. The note does no harm then.
+            // The folder may be read-only. Because of the note, other releases are preferred, but these files
+            // can still be loaded.
         }
         return;
     }
-    files::write(note, fmt::format("{}\n{}\n{}\n", unusable->fingerprint, unusable->published,
+    files::write(note, fmt::format("{}\n{}\n{}\n", unusable->localFingerprint, unusable->hubFingerprint,
                                    platform::text::replacing(unusable->error, "\n", " ")));
 }
 
@@ -363,10 +385,10 @@ void verifyModelsPresent(const Path& folder, const std::set<std::string>& models
 }
 
 std::vector<std::string> incompleteFiles(const Path& folder, const std::set<std::string>& requiredFiles,
-                                         bool needModelData) {
+                                         bool needsCoremldataBin) {
     std::vector<std::string> incomplete;
     for (const std::string& name : requiredFiles)
-        if (isIncomplete(folder / name, name, needModelData)) incomplete.push_back(name);
+        if (isIncomplete(folder / name, name, needsCoremldataBin)) incomplete.push_back(name);
     return incomplete;
 }
 
@@ -376,27 +398,27 @@ void validateCompiledModelLayout(const Path& model, const std::string& name) {
         throw MLModelError(MLModelError::Reason::missing, "Model file not found: " + name);
     if (!files::isFolder(model))
         throw MLModelError(MLModelError::Reason::damaged, "Model path is not a directory: " + name);
-    if (!files::exists(model / modelData)) {
+    if (!files::exists(model / coreMLData)) {
         logger().error("Missing coremldata.bin in " + name);
         throw MLModelError(MLModelError::Reason::damaged, "Missing coremldata.bin in model: " + name);
     }
 }
 
 std::vector<std::string> undersizedFiles(const std::vector<RemoteFile>& remote, const Path& folder,
-                                         const std::optional<std::string>& subPath) {
+                                         const std::optional<std::string>& hubFolder) {
     std::vector<std::string> undersized;
     for (const RemoteFile& file : remote) {
-        const auto info = files::info(localPath(file, folder, subPath));
+        const auto info = files::info(localPath(file, folder, hubFolder));
         const std::uint64_t size = info ? info->size : 0;
         if (file.size > 0 && size < std::uint64_t(file.size))
-            undersized.push_back(fmt::format("{} ({}/{} bytes)", file.pathBelow(subPath), size, file.size));
+            undersized.push_back(fmt::format("{} ({}/{} bytes)", file.pathBelow(hubFolder), size, file.size));
     }
     std::sort(undersized.begin(), undersized.end());
     return undersized;
 }
 
-Path localPath(const RemoteFile& file, const Path& folder, const std::optional<std::string>& subPath) {
-    const auto destination = files::joinedSafely(folder, file.pathBelow(subPath));
+Path localPath(const RemoteFile& file, const Path& folder, const std::optional<std::string>& hubFolder) {
+    const auto destination = files::joinedSafely(folder, file.pathBelow(hubFolder));
     if (!destination) throw DownloadError::invalidResponse();
     return *destination;
 }
@@ -416,7 +438,7 @@ void createDirectoryRobustly(const Path& folder) {
 }
 
 PendingModels::PendingModels(const Path& folder, const std::vector<Path>& destinations,
-                             const std::set<std::string>& names, bool needModelData)
+                             const std::set<std::string>& names, bool needsCoremldataBin)
     : folder_(folder), names_(names) {
     // Models with at least one file that is already here.
     std::set<Path> startedModels;
@@ -431,12 +453,14 @@ PendingModels::PendingModels(const Path& folder, const std::vector<Path>& destin
         }
     }
     for (auto& [model, missing] : missing_) {
-        if (missing.empty())
+        const bool isStarted = startedModels.contains(model) || files::exists(model / coreMLData);
+        const bool isUsable =
+            isStarted && !isIncomplete(model, model.filename().string(), needsCoremldataBin);
+        if (missing.empty()) {
             removePartialTransfers(model);
-        else if ((startedModels.contains(model) || files::exists(model / modelData)) &&
-                 !isIncomplete(model, model.filename().string(), needModelData))
-            missing.clear(); // the model is complete, and stays usable
-        else {
+        } else if (isUsable) {
+            missing.clear(); // programs can do without these files, and a mark would keep them from using it
+        } else {
             createDirectoryRobustly(model);
             files::write(model / pendingMarker, "");
         }
@@ -446,9 +470,10 @@ PendingModels::PendingModels(const Path& folder, const std::vector<Path>& destin
 Path PendingModels::partialFile(const Path& destination) const {
     const auto isComplete = [&](const Path& model) { return missing_.at(model).empty(); };
     std::lock_guard lock(mutex_);
-    if (!files::exists(destination) && std::ranges::none_of(modelsOf(destination), isComplete))
-        return withSuffix(destination, ".partial");
-    return withSuffix(hiddenSibling(folder_, replacements) / destination.lexically_relative(folder_),
+    // In a complete model, a partial file would mark it as incomplete.
+    const bool isInUse = files::exists(destination) || std::ranges::any_of(modelsOf(destination), isComplete);
+    if (!isInUse) return withSuffix(destination, ".partial");
+    return withSuffix(hiddenSibling(folder_, replacementsSuffix) / destination.lexically_relative(folder_),
                       ".partial");
 }
 
@@ -460,17 +485,14 @@ void PendingModels::markComplete(const Path& destination) {
     }
 }
 
-/// Returns the folders of the models that a file belongs to.
 std::vector<Path> PendingModels::modelsOf(const Path& destination) const {
+    const std::string file = destination.lexically_relative(folder_).string();
     std::set<std::string> models;
-    // The name "" stands for the folder itself.
-    if (names_.contains("")) models.insert("");
-    const std::string name = destination.lexically_relative(folder_).string();
-    for (auto end = name.find('/'); end != name.npos; end = name.find('/', end + 1))
-        if (names_.contains(name.substr(0, end))) models.insert(name.substr(0, end));
-    if (const auto bundle = bundleOf(name, folder_)) models.insert(*bundle);
+    for (const std::string& name : names_)
+        if (name.empty() || file.starts_with(name + "/")) models.insert(name);
+    if (const auto bundle = bundleOf(file, folder_)) models.insert(*bundle);
     std::vector<Path> folders;
-    for (const std::string& model : models) folders.push_back(model.empty() ? folder_ : folder_ / model);
+    for (const std::string& model : models) folders.push_back(pathOf(model, folder_));
     return folders;
 }
 

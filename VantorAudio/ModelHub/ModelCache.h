@@ -12,39 +12,43 @@
 #include <vector>
 
 /// Manages the files in a repository's local folder, and checks whether they are complete. Names are relative
-/// to that folder. If the folder corresponds to a subfolder of the hub's repository, `subPath` is that
-/// subfolder. Callers that change a folder must hold its lock, see ModelHub. Functions throw
-/// platform::FileError and platform::CancellationError.
+/// to that folder. `hubFolder` is the folder of the hub's repository with the same files, or unset if that is
+/// the repository's root. Callers that change a local folder must hold its lock, see ModelHub. Functions
+/// throw platform::FileError and platform::CancellationError.
 ///
-/// A hidden file in the folder records the revision to which its files belong. Without it, the revision is
-/// "main".
+/// A revision is a branch or commit of the hub's repository, usually the branch "main". A hidden file in the
+/// folder records the revision to which its files belong. Without this file, the revision is "main".
+///
+/// The state of "main" at some time is called a release. Another hidden file records the folder's release.
 namespace vantor::ModelCache {
 
 /// Returns whether the folder's files belong to the revision.
 bool hasRevision(const platform::Path& folder, const std::string& revision);
 
 /// Returns the recorded release of a folder with the revision "main", or nothing. A release is identified by
-/// a commit of the hub's repository or, if the hub doesn't report commits, by a digest of its file list.
+/// its commit or, if the hub doesn't report commits, by a digest of its file list.
 std::optional<std::string> release(const platform::Path& folder);
 /// Returns the release if it is a commit, otherwise nothing.
 std::optional<std::string> commit(const platform::Path& folder);
 void recordRelease(const platform::Path& folder, const std::string& release);
 
-/// Records that these files and models have been loaded from the folder, and returns everything on record.
-/// Returns nothing if that isn't reliable yet: the record must not have changed for `seconds`, and no file
-/// may have changed since it was loaded.
-std::set<std::string> recordLoaded(const platform::Path& folder, double seconds, std::set<std::string> names);
+/// Records that these files and models have been loaded from the folder.
+void recordLoaded(const platform::Path& folder, const std::set<std::string>& names);
+/// Returns the names of all files and models that have ever been loaded from the folder. Returns an empty set
+/// if the latest new name was recorded less than `minQuietSeconds` ago, because more may follow soon. Also
+/// returns an empty set if a file has changed since it was loaded.
+std::set<std::string> loadedNames(const platform::Path& folder, double minQuietSeconds);
 
-/// The compiled models (`bundles`) and the other files in a folder. Hidden files and partial transfers don't
-/// count. If the folder is itself a compiled model, its name is "".
+/// The names of the compiled models (`bundles`) and of the other files in a folder. Hidden files and partial
+/// transfers don't count. If the folder is itself a compiled model, `bundles` has the name "" for it.
 struct Contents {
     std::set<std::string> bundles, files;
     bool isEmpty() const { return bundles.empty() && files.empty(); }
     bool operator==(const Contents&) const = default;
 };
 Contents contents(const platform::Path& folder);
-/// Returns the contents of a folder that has no record of its revision although it isn't for "main". Such
-/// folders were created before revisions were recorded. Returns nothing for any other folder.
+/// Folders for revisions other than "main" that were created by old versions of this program have no record
+/// of their revision. Returns the contents of such a folder, and nothing for any other folder.
 std::optional<Contents> legacyCacheContents(const platform::Path& folder, const std::string& revision);
 
 /// Returns whether a local file has the same content as the hub's. Returns false if the hub doesn't report a
@@ -53,11 +57,11 @@ bool hasMatchingContent(const RemoteFile& remote, const platform::Path& local);
 /// Returns whether every file in the folder is one of `files` and identical to the hub's. Some may be
 /// missing. Files in `mayDiffer` can have any content.
 bool containsOnly(const platform::Path& folder, const std::vector<RemoteFile>& files,
-                  const std::optional<std::string>& subPath, const std::vector<RemoteFile>& mayDiffer = {});
-/// Records the revision of a folder without such a record. First removes models and files that differ from
-/// the hub's.
+                  const std::optional<std::string>& hubFolder, const std::vector<RemoteFile>& mayDiffer = {});
+/// Records the revision of a folder that old versions of this program have created without such a record.
+/// First removes models and files that differ from the hub's.
 void adoptLegacyCache(const platform::Path& folder, const std::string& revision,
-                      const std::vector<RemoteFile>& files, const std::optional<std::string>& subPath);
+                      const std::vector<RemoteFile>& files, const std::optional<std::string>& hubFolder);
 /// Creates the folder. Empties it first if it has files of another revision.
 void prepareForDownload(const platform::Path& folder, const std::string& revision);
 /// Removes a file or folder. Other programs never see a folder that is only partly removed.
@@ -67,19 +71,19 @@ void discard(const platform::Path& path);
 /// are there. If the disk supports hard links, the new ones take up no extra space.
 void replaceContents(const platform::Path& folder, const platform::Path& source);
 
-/// Removes the hidden folder with unfinished downloads for models that were already complete, see
-/// PendingModels.
-void removeReplacements(const platform::Path& folder);
+/// Removes the hidden folder with unfinished downloads of files that were to replace existing ones, see
+/// `PendingModels::partialFile`.
+void removeUnfinishedReplacements(const platform::Path& folder);
 
 /// Returns a text that changes whenever one of the files or models does.
 std::string fingerprint(const platform::Path& folder, const std::set<std::string>& names);
 
-/// Files that can't be used although they are identical to the hub's. They are recorded next to the folder,
-/// together with the error, because downloading them again wouldn't help.
+/// Files that can't be loaded although they are identical to the hub's. They are recorded next to the folder,
+/// because downloading them again won't help as long as neither the local nor the hub's files have changed.
 struct UnusableFiles {
-    std::string fingerprint; ///< fingerprint of the local files
-    std::string published;   ///< fingerprint of the hub's files
-    std::string error;
+    std::string localFingerprint; ///< see `fingerprint`
+    std::string hubFingerprint;   ///< see RepositoryDownload::RemoteRelease
+    std::string error;            ///< why they couldn't be loaded
 };
 std::optional<UnusableFiles> unusableFiles(const platform::Path& folder);
 /// Records these files, or removes the record if there are none.
@@ -89,20 +93,20 @@ void recordUnusableFiles(const platform::Path& folder, const std::optional<Unusa
 std::vector<std::string> missingModels(const platform::Path& folder, const std::set<std::string>& models);
 /// Throws DownloadError `modelNotFound` if a model is missing.
 void verifyModelsPresent(const platform::Path& folder, const std::set<std::string>& models);
-/// Returns the names of missing and partly downloaded files, sorted. With `needModelData`, compiled models
-/// without their "coremldata.bin" are incomplete, too.
+/// Returns the names of missing and partly downloaded files, sorted. With `needsCoremldataBin`, compiled
+/// models without their "coremldata.bin" are incomplete, too.
 std::vector<std::string> incompleteFiles(const platform::Path& folder,
                                          const std::set<std::string>& requiredFiles,
-                                         bool needModelData = true);
+                                         bool needsCoremldataBin = true);
 /// Throws platform::MLModelError if the folder can't be a compiled model.
 void validateCompiledModelLayout(const platform::Path& model, const std::string& name);
 /// Returns "encoder.bin (100/200 bytes)" for each file that is smaller than on the hub.
 std::vector<std::string> undersizedFiles(const std::vector<RemoteFile>& remote, const platform::Path& folder,
-                                         const std::optional<std::string>& subPath);
+                                         const std::optional<std::string>& hubFolder);
 
 /// Returns the local path of a file. Throws DownloadError `invalidResponse` if that is outside the folder.
 platform::Path localPath(const RemoteFile& file, const platform::Path& folder,
-                         const std::optional<std::string>& subPath);
+                         const std::optional<std::string>& hubFolder);
 /// Creates a folder, and removes a file that is in its way.
 void createDirectoryRobustly(const platform::Path& folder);
 
@@ -114,17 +118,19 @@ void createDirectoryRobustly(const platform::Path& folder);
 class PendingModels {
 public:
     /// `destinations` are all files of the download. `names` are folders that count as one model, whatever
-    /// their extension. For `needModelData`, see `incompleteFiles`.
+    /// their extension. For `needsCoremldataBin`, see `incompleteFiles`.
     PendingModels(const platform::Path& folder, const std::vector<platform::Path>& destinations,
-                  const std::set<std::string>& names = {}, bool needModelData = true);
-    /// Returns the path for a file during its download. Usually, that is next to its destination. If the
-    /// destination exists or its model is complete, the path is in a hidden folder instead, so that the model
-    /// stays usable.
+                  const std::set<std::string>& names = {}, bool needsCoremldataBin = true);
+    /// Returns where to store a file during its download. Usually, that is next to its destination. But if
+    /// the destination exists or its model is complete, it is in a hidden folder, because `incompleteFiles`
+    /// takes any model that contains a partial file for incomplete.
     platform::Path partialFile(const platform::Path& destination) const;
     /// Removes the mark of a model if this was its last missing file.
     void markComplete(const platform::Path& destination);
 
 private:
+    /// Returns the folders of the models that a file belongs to. There may be several, because a folder in
+    /// `names_` can contain compiled models.
     std::vector<platform::Path> modelsOf(const platform::Path& destination) const;
 
     const platform::Path folder_;

@@ -36,14 +36,14 @@ const AppLogger& logger() {
     return instance;
 }
 
-/// Calls `work` while holding the repository's lock. The request that `work` gets reports progress without
-/// waiting for the caller's progress handler.
+/// Calls `work` while holding the repository's lock. `work` must use the request that it gets instead of the
+/// original one: its progress handler returns at once, so that a slow handler doesn't prolong the lock.
 template<class Work>
 void withLock(const Request& request, const Work& work) {
     platform::withReports<DownloadProgress>(request.progressHandler, [&](const ProgressHandler& report) {
-        Request reportingRequest = request;
-        reportingRequest.progressHandler = report;
-        work(reportingRequest, Lock(reportingRequest));
+        Request requestInLock = request;
+        requestInLock.progressHandler = report;
+        work(requestInLock, Lock(requestInLock));
     });
 }
 
@@ -60,14 +60,15 @@ Names wantedFiles(const Request& request, const Names& names) {
 std::optional<Path> findCompleteFolder(const Request& request, const Names& names,
                                        const std::set<std::string>& failed = {}) {
     std::optional<Path> unusable;
-    for (const Path& folder : RepositoryDownload::foldersOf(request)) {
+    for (const Path& folder : RepositoryDownload::allFolders(request)) {
         if (!ModelCache::hasRevision(folder, RepositoryDownload::expectedRevision(request.repo)) ||
             !missingFiles(request.repo, folder, names).empty())
             continue;
         const std::string fingerprint = ModelCache::fingerprint(folder, names);
         if (failed.contains(fingerprint)) continue;
-        const auto note = ModelCache::unusableFiles(folder);
-        if (!note || note->fingerprint != fingerprint) return folder;
+        const auto recorded = ModelCache::unusableFiles(folder);
+        const bool isUnusable = recorded && recorded->localFingerprint == fingerprint;
+        if (!isUnusable) return folder;
         if (!unusable && failed.empty()) unusable = folder;
     }
     return unusable;
@@ -82,7 +83,7 @@ bool fetchMissing(const Request& request, const Names& names) {
         return false;
     }
     // Messages name the folder that lacks the fewest files, and what it lacks.
-    const auto folders = RepositoryDownload::foldersOf(request);
+    const auto folders = RepositoryDownload::allFolders(request);
     const auto missingIn = [&](const Path& folder) { return missingFiles(request.repo, folder, names); };
     const Path folder =
         *std::ranges::min_element(folders, {}, [&](auto& each) { return missingIn(each).size(); });
@@ -94,11 +95,11 @@ bool fetchMissing(const Request& request, const Names& names) {
         throw DownloadError::modelMissing(name, missing);
     }
     bool hasFetched = false;
-    withLock(request, [&](const Request& reportingRequest, const Lock& lock) {
+    withLock(request, [&](const Request& requestInLock, const Lock& lock) {
         if (isAvailable()) return; // another task or program has just downloaded them
         logger().info(
             fmt::format("Models missing or incomplete in cache at {}: {}", folder.string(), missing));
-        RepositoryDownload::download(reportingRequest, names, lock);
+        RepositoryDownload::download(requestInLock, names, lock);
         hasFetched = true;
     });
     return hasFetched;
@@ -115,15 +116,17 @@ bool filesMayBeAtFault(const std::exception& error) {
             "Load failed with transient network error; preserving model cache for resume. {}", error.what()));
         return false;
     }
-    // A missing file may mean that a model is incomplete. Other file errors have other causes, such as a full
-    // disk.
-    const auto* file = dynamic_cast<const platform::FileError*>(&error);
-    const auto* preserving = dynamic_cast<const ModelCachePreservingError*>(&error);
+    const bool isOutOfMemory = dynamic_cast<const std::bad_alloc*>(&error);
+    // A missing file, or a folder in place of a file or the reverse, may mean that a model is incomplete.
+    // Other file errors have other causes, such as a full disk.
     using FileCase = platform::FileError::Case;
-    const bool blamesModelFiles = !file || file->kind == FileCase::notFound ||
-                                  file->kind == FileCase::isAFolder || file->kind == FileCase::notAFolder;
-    if (dynamic_cast<const std::bad_alloc*>(&error) || !blamesModelFiles ||
-        (preserving && preserving->preservesModelCache())) {
+    const auto* const fileError = dynamic_cast<const platform::FileError*>(&error);
+    const bool isDiskAtFault = fileError && fileError->kind != FileCase::notFound &&
+                               fileError->kind != FileCase::isAFolder &&
+                               fileError->kind != FileCase::notAFolder;
+    // Some errors know themselves whether the files may be at fault.
+    const auto* const informedError = dynamic_cast<const ModelCachePreservingError*>(&error);
+    if (isOutOfMemory || isDiskAtFault || (informedError && informedError->preservesModelCache())) {
         logger().warning(
             fmt::format("Load failed for a reason outside the model cache; preserving it. {}", error.what()));
         return false;
@@ -148,12 +151,13 @@ void repair(const Request& request, const Names& names, const Path& folder, cons
         logger().warning(fmt::format("Offline mode: load failed and re-download blocked. {}", error));
         return;
     }
-    const auto work = [&](const Request& reportingRequest, const Lock& lock) {
+    const auto work = [&](const Request& requestInLock, const Lock& lock) {
         if (ModelCache::fingerprint(folder, names) != fingerprint) return; // others have just repaired them
-        RepositoryDownload::RemoteRelease published;
+        RepositoryDownload::RemoteRelease newest;
         try {
-            if (hasFallback) requireReachableHub(request);
-            published = RepositoryDownload::fetchNewestRelease(request, names);
+            // If another release can be tried instead, doesn't wait long for the hub.
+            if (hasFallback) requireReachableHub(requestInLock);
+            newest = RepositoryDownload::fetchNewestRelease(requestInLock, names);
         } catch (const std::exception& failure) {
             if (RetryPolicy::isCancellation(failure)) throw;
             logger().warning(
@@ -161,13 +165,13 @@ void repair(const Request& request, const Names& names, const Path& folder, cons
             return;
         }
         const auto unusable = ModelCache::unusableFiles(folder);
-        if (unusable && unusable->fingerprint == fingerprint &&
-            unusable->published == published.fingerprint()) {
+        if (unusable && unusable->localFingerprint == fingerprint &&
+            unusable->hubFingerprint == newest.fingerprint()) {
             logger().warning("The model hub still has the same files; there is no use in fetching them.");
-        } else if (!RepositoryDownload::repair(reportingRequest, names, folder, published, lock)) {
-            logLoadFailureSizeDiagnosis(request, names);
+        } else if (!RepositoryDownload::repair(requestInLock, names, folder, newest, lock)) {
+            logLoadFailureSizeDiagnosis(requestInLock, names);
             ModelCache::recordUnusableFiles(
-                folder, ModelCache::UnusableFiles{fingerprint, published.fingerprint(), error});
+                folder, ModelCache::UnusableFiles{fingerprint, newest.fingerprint(), error});
         }
     };
     try {
@@ -187,60 +191,62 @@ Path lockFile(const Path& folder) {
 /// Called after a load from `folder`. Removes all other folders of the repository that have the same or an
 /// older release. A folder stays as long as it has models that haven't been loaded from `folder` yet.
 ///
-/// The repository's usual folder isn't removed. It gets the files of `folder` instead, because it is the only
-/// one that some programs know, such as older versions of this one.
+/// The repository's standard folder isn't removed. It gets the files of `folder` instead, because it is the
+/// only one that some programs know, such as older versions of this one.
 void discardOldReleases(const Request& request, const Names& names, const Path& folder) {
     // Thrown if another task or program has the lock.
     struct Busy {};
     try {
         RepositoryDownload::removeLeftovers(request);
-        const Path usual = RepositoryDownload::usualFolder(request);
+        const Path standardFolder = RepositoryDownload::standardFolder(request);
         const auto release = ModelCache::release(folder);
         const auto isUpToDate = [&](const Path& other) {
-            return other == folder || (other == usual && ModelCache::release(other) == release &&
+            return other == folder || (other == standardFolder && ModelCache::release(other) == release &&
                                        ModelCache::contents(other) == ModelCache::contents(folder));
         };
-        auto others = RepositoryDownload::foldersOf(request);
-        // Newer releases come first, and aren't affected.
-        others.erase(others.begin(), release ? std::ranges::find(others, release, ModelCache::release)
-                                             : std::ranges::find(others, folder));
-        std::erase_if(others, isUpToDate);
-        if (others.empty()) return;
-        // If the lock isn't free, the folders are left for the next load.
-        const platform::TransferLock lock(lockFile(usual), [](auto) { throw Busy(); });
-        // Programs that already use one of these folders may still open more of its files, so they stay for a
-        // day.
-        constexpr double day = 86'400; // seconds
-        const Names loaded = ModelCache::recordLoaded(folder, day, names);
+        // The folders of newer releases come first, and aren't affected.
+        const auto allFolders = RepositoryDownload::allFolders(request);
+        const auto firstOld = release ? std::ranges::find(allFolders, release, ModelCache::release)
+                                      : std::ranges::find(allFolders, folder);
+        std::vector<Path> oldFolders(firstOld, allFolders.end());
+        std::erase_if(oldFolders, isUpToDate);
+        if (oldFolders.empty()) return;
+        const platform::TransferLock lock(lockFile(standardFolder), [](auto) { throw Busy(); });
+        ModelCache::recordLoaded(folder, names);
+        // Old folders stay for a day, because programs that already use one may still open more of its files.
+        constexpr double daySeconds = 86'400;
+        const Names loaded = ModelCache::loadedNames(folder, /*minQuietSeconds=*/daySeconds);
         if (loaded.empty()) return;
         const auto isLoaded = [&](const std::string& file) {
             return std::ranges::any_of(loaded, [&](const std::string& name) {
-                return name.empty() || (file + "/").starts_with(name + "/");
+                const bool isWholeFolder = name.empty();
+                return isWholeFolder || (file + "/").starts_with(name + "/");
             });
         };
         const auto isAlsoInFolder = [&](const std::string& file) {
             return isLoaded(file) || files::exists(folder / file);
         };
-        for (const Path& other : others) {
+        for (const Path& oldFolder : oldFolders) {
             // A model isn't needed any more if it is incomplete, or has been loaded from `folder`.
             const auto isDispensable = [&](const std::string& model) {
-                return isLoaded(model) || !missingFiles(request.repo, other, {model}).empty();
+                return isLoaded(model) || !missingFiles(request.repo, oldFolder, {model}).empty();
             };
-            const auto found = ModelCache::contents(other);
+            const auto found = ModelCache::contents(oldFolder);
             if (!std::ranges::all_of(found.bundles, isDispensable) ||
                 !std::ranges::all_of(found.files, isAlsoInFolder))
                 continue;
-            if (other == usual) {
-                ModelCache::replaceContents(usual, folder);
-                // These files count as loaded in the usual folder, too, even if they are never loaded from
-                // there.
-                ModelCache::recordLoaded(usual, day, loaded);
+            if (oldFolder == standardFolder) {
+                ModelCache::replaceContents(/*folder=*/standardFolder, /*source=*/folder);
+                // The standard folder now has the same files, so they needn't be loaded from there as well.
+                ModelCache::recordLoaded(standardFolder, loaded);
             } else {
-                RepositoryDownload::discard(request, other);
+                RepositoryDownload::discard(request, oldFolder);
             }
         }
     } catch (const Busy&) {
+        // The next load tries again.
     } catch (const platform::Error& error) {
+        // An old release only takes up disk space.
         logger().info(fmt::format("Another release stays. {}", error.what()));
     }
 }
@@ -250,17 +256,18 @@ void discardOldReleases(const Request& request, const Names& names, const Path& 
 void loadAndRepair(Request request, const Names& names,
                    const std::function<void(const Path& folder, bool fetched)>& load) {
     SystemInfo::logOnce(logger());
-    constexpr int maxAttempts = 5; // other programs may be repairing the same files
+    constexpr int maxAttempts = 5; // more than two, because other programs may change the files meanwhile
     std::set<std::string> failed;  // fingerprints of the files that couldn't be loaded
+    // Returns a folder with complete files that haven't failed, or nothing.
+    const auto findUntriedFolder = [&] { return findCompleteFolder(request, names, failed); };
     for (int attempt = 1;; ++attempt) {
         const bool fetched = fetchMissing(request, names);
         request.forceDownload = false;
-        const Path folder =
-            findCompleteFolder(request, names, failed).value_or(RepositoryDownload::usualFolder(request));
+        const Path folder = findUntriedFolder().value_or(RepositoryDownload::standardFolder(request));
         const std::string fingerprint = ModelCache::fingerprint(folder, names);
         try {
             load(folder, fetched);
-            ModelCache::recordUnusableFiles(folder, std::nullopt);
+            ModelCache::recordUnusableFiles(folder, std::nullopt); // removes the record of an earlier failure
             discardOldReleases(request, names, folder);
             return;
         } catch (const std::exception& error) {
@@ -268,16 +275,16 @@ void loadAndRepair(Request request, const Names& names,
             if (attempt == 1) logger().warning(fmt::format("First load failed: {}", error.what()));
             failed.insert(fingerprint);
             try {
-                repair(request, names, folder, fingerprint, error.what(),
-                       findCompleteFolder(request, names, failed).has_value());
+                const bool hasFallback = findUntriedFolder().has_value();
+                repair(request, names, folder, fingerprint, error.what(), hasFallback);
             } catch (const std::exception& failure) {
                 failed.insert(ModelCache::fingerprint(folder, names));
-                if (RetryPolicy::isCancellation(failure) || !findCompleteFolder(request, names, failed))
-                    throw;
+                if (RetryPolicy::isCancellation(failure) || !findUntriedFolder()) throw;
                 logger().warning(fmt::format("The model files can't be repaired. {}", failure.what()));
             }
-            // Without other files to try, the load has failed for good.
-            if (!findCompleteFolder(request, names, failed)) throw;
+            // Repaired files have a new fingerprint, so their folder is untried again. If there is no such
+            // folder, the load has failed for good.
+            if (!findUntriedFolder()) throw;
         }
     }
 }
@@ -285,12 +292,12 @@ void loadAndRepair(Request request, const Names& names,
 } // namespace
 
 Lock::Lock(const Request& request)
-    : folder_(RepositoryDownload::usualFolder(request)),
-      lock_(lockFile(folder_), [&, isFirst = true](std::optional<double> fraction) mutable {
+    : folder_(RepositoryDownload::standardFolder(request)),
+      lock_(lockFile(folder_), [&, isFirst = true](std::optional<double> otherProgress) mutable {
           if (std::exchange(isFirst, false))
               logger().warning("Waiting for another download of " + repoInfo(request.repo).folderName);
-          if (fraction && request.progressHandler)
-              request.progressHandler({*fraction, downloadPhase::Downloading{}});
+          if (otherProgress && request.progressHandler)
+              request.progressHandler({*otherProgress, downloadPhase::Downloading{}});
       }) {}
 
 std::optional<Path> findFiles(const Request& request, const Names& names) {
@@ -299,36 +306,41 @@ std::optional<Path> findFiles(const Request& request, const Names& names) {
 
 Path ensureFiles(const Request& request, const Names& names) {
     fetchMissing(request, wantedFiles(request, names));
-    return findFiles(request, names).value_or(RepositoryDownload::usualFolder(request));
+    // If the hub's own files are incomplete, the caller finds that out by loading them.
+    return findFiles(request, names).value_or(RepositoryDownload::standardFolder(request));
 }
 
 std::optional<Path> rootOf(Repo repo, const Path& folder) {
     const Path given = files::withoutSlash(folder), name = repoInfo(repo).folderName;
     Path root = given;
-    for (auto component = name.begin(); component != name.end(); ++component) root = root.parent_path();
+    // The name may be a path, such as "ls-eend/ami". Goes up one level for each part of it.
+    for (auto levels = std::distance(name.begin(), name.end()); levels > 0; --levels)
+        root = root.parent_path();
     return root / name == given ? std::optional(root) : std::nullopt;
 }
 
 bool hasFiles(Repo repo, const Path& folder, const Names& names) {
     if (missingFiles(repo, folder, names).empty()) return true;
+    // The folder of another release may have them all.
     const auto root = rootOf(repo, folder);
     return root && findCompleteFolder({.repo = repo, .directory = *root}, names);
 }
 
 void download(const Request& request, const Names& additionalModelNames) {
     RepositoryDownload::requireNetwork(request);
-    withLock(request, [&](const Request& reportingRequest, const Lock& lock) {
-        RepositoryDownload::download(reportingRequest, additionalModelNames, lock);
+    withLock(request, [&](const Request& requestInLock, const Lock& lock) {
+        RepositoryDownload::download(requestInLock, additionalModelNames, lock);
     });
 }
 
 Path update(const Request& request, const Names& names) {
     RepositoryDownload::requireNetwork(request);
+    // If older files are already here, the caller needn't wait long for a hub that doesn't respond.
     if (findFiles(request, names)) requireReachableHub(request);
     Path folder;
-    withLock(request, [&](const Request& reportingRequest, const Lock& lock) {
-        folder = RepositoryDownload::update(reportingRequest, names,
-                                            RepositoryDownload::fetchNewestRelease(request, names), lock);
+    withLock(request, [&](const Request& requestInLock, const Lock& lock) {
+        const auto newest = RepositoryDownload::fetchNewestRelease(requestInLock, names);
+        folder = RepositoryDownload::update(requestInLock, names, newest, lock);
     });
     return folder;
 }
@@ -349,11 +361,12 @@ void logLoadFailureSizeDiagnosis(const Request& request, const Names& requiredFi
     };
     try {
         const Path folder =
-            findCompleteFolder(request, requiredFiles).value_or(RepositoryDownload::usualFolder(request));
+            findCompleteFolder(request, requiredFiles).value_or(RepositoryDownload::standardFolder(request));
         const auto listed = HFTreeLister::listTree(
             repo.remotePath,
             ModelCache::commit(folder).value_or(RepositoryDownload::expectedRevision(request.repo)),
             repo.subPath.value_or(""), include);
+        // Files that are smaller than on the hub are incomplete.
         const auto truncated = ModelCache::undersizedFiles(listed, folder, repo.subPath);
         if (truncated.empty())
             logger().error(fmt::format(
@@ -400,7 +413,7 @@ std::map<std::string, MLModel> loadModels(const Request& request, const std::vec
     Names names = ModelNames::getRequiredModelNames(request.repo, request.variant);
     names.insert(modelNames.begin(), modelNames.end());
     loadAndRepair(request, names, [&](const Path& folder, bool fetched) {
-        // A download has already reported the first half.
+        // The download is the first half of the progress. If there was nothing to download, it is over now.
         if (!fetched && request.progressHandler) request.progressHandler({0.5, downloadPhase::Downloading{}});
         models = openModels(folder, modelNames, computeUnits, request.progressHandler);
     });
@@ -421,7 +434,7 @@ void clearCache(Repo repo, const Path& directory) {
     const Request request{.repo = repo, .directory = directory};
     const Lock lock(request);
     bool hasRemoved = false;
-    for (const Path& folder : RepositoryDownload::foldersOf(request))
+    for (const Path& folder : RepositoryDownload::allFolders(request))
         hasRemoved |= RepositoryDownload::discard(request, folder);
     if (!hasRemoved) throw platform::FileError("remove", lock.folder(), ENOENT);
 }
@@ -443,7 +456,7 @@ void clearAllCaches() {
 namespace vantor::MLModelConfigurationUtils {
 
 platform::MLModelConfiguration defaultConfiguration(platform::MLComputeUnits computeUnits) {
-    return {computeUnits, true};
+    return {.computeUnits = computeUnits, .allowLowPrecisionAccumulationOnGPU = true};
 }
 
 platform::Path defaultModelsDirectory(std::optional<Repo> repo) {

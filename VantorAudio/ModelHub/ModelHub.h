@@ -28,14 +28,15 @@ namespace MLModelConfigurationUtils {
 
 platform::MLModelConfiguration
 defaultConfiguration(platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all);
-/// Returns the toolkit's own models root, the folder for all its models, or a repository's folder in it.
-/// Creates neither.
+/// Returns the toolkit's own folder for models. With `repo`, returns the repository's folder in it. Doesn't
+/// create the folder.
 platform::Path defaultModelsDirectory(std::optional<Repo> repo = {});
 
 } // namespace MLModelConfigurationUtils
 
 /// Downloads the files of a model repository, and loads models from them. All files are in a models root, a
-/// local folder with a subfolder for each repository. This is how a family loads its own set of models:
+/// local folder with a subfolder for each repository. Sometimes the hub gets new versions of the files; all
+/// files of one version are called a release. For example, the recogniser Canary loads its models like this:
 ///
 ///     CanaryModels CanaryModels::downloadAndLoad(CanaryPrecision precision, const ProgressHandler& progress)
 ///     {
@@ -43,7 +44,7 @@ platform::Path defaultModelsDirectory(std::optional<Repo> repo = {});
 ///                                         .variant = ModelNames::Canary::rawValue(precision),
 ///                                         .progressHandler = progress};
 ///         return ModelHub::loadWithRecovery(
-///             request, {}, [&](const Path& folder) { return load(folder, precision); });
+///             request, /*names=*/{}, [&](const Path& folder) { return load(folder, precision); });
 ///     }
 ///
 /// Thread-safe; several programs can share a models root. Most functions throw DownloadError,
@@ -78,7 +79,7 @@ class Lock {
 public:
     /// Waits until the lock is free. Meanwhile, reports the progress of the download that holds it.
     explicit Lock(const Request& request);
-    /// Returns the repository's usual folder, see RepositoryDownload. It may not exist yet.
+    /// Returns the repository's standard folder, see RepositoryDownload. It may not exist yet.
     const platform::Path& folder() const { return folder_; }
     /// Reports this download's progress to those who wait for the lock. Thread-safe.
     void report(double fraction) const { lock_.report(fraction); }
@@ -100,19 +101,21 @@ platform::Path ensureFiles(const Request& request, const Names& names = {});
 /// Returns whether the files are complete, in this folder or in that of another release next to it. Doesn't
 /// use the network. An existing folder isn't enough: a download or removal may be under way.
 bool hasFiles(Repo repo, const platform::Path& folder, const Names& names);
-/// Returns the models root of a repository's folder, or nothing if that isn't named like the repository.
+/// Returns the models root that contains a repository's folder. Returns nothing if the folder isn't named
+/// like the repository.
 std::optional<platform::Path> rootOf(Repo repo, const platform::Path& folder);
 
 namespace detail {
 void loadWithRecovery(const Request& request, const Names& names,
                       const std::function<void(const platform::Path& folder)>& load);
 }
-/// Downloads missing files, calls `load` with their folder and returns its result. `load` must read all files
-/// from there, including the vocabulary.
+/// Downloads missing files, calls `load` with their folder and returns its result. `names` are the files that
+/// `load` needs, or empty for those of the request. `load` must read all of them from that folder.
 ///
-/// If `load` throws, the files may be damaged. Then it is called again if there are repaired files or files
-/// of another release. It isn't called again after errors that have other causes, such as a cancellation, a
-/// lack of memory or disk space, a lost connection or a ModelCachePreservingError.
+/// If `load` throws, the files may be damaged. Then damaged ones are downloaded again, and `load` is called
+/// with the new files or with those of an older or newer release. It isn't called again after errors that
+/// have other causes, such as a cancellation, a lack of memory or disk space, a lost connection or a
+/// ModelCachePreservingError.
 template<class Load>
 auto loadWithRecovery(const Request& request, const Names& names, const Load& load) {
     using Loaded = std::invoke_result_t<const Load&, const platform::Path&>;
@@ -126,8 +129,8 @@ auto loadWithRecovery(const Request& request, const Names& names, const Load& lo
     }
 }
 
-/// Downloads everything that the variant needs, and opens the compiled models with these file names. Recovers
-/// from failures like `loadWithRecovery`.
+/// Downloads everything that the variant needs, and opens the compiled models with these file names. If that
+/// fails, tries again in the same way as `loadWithRecovery`.
 std::map<std::string, platform::MLModel>
 loadModels(const Request& request, const std::vector<std::string>& modelNames,
            platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all);
@@ -137,25 +140,28 @@ openModels(const platform::Path& folder, const std::vector<std::string>& names,
            platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all,
            const ProgressHandler& progressHandler = {});
 
-/// Logs whether the local files are smaller than the hub's, after they couldn't be loaded. Never throws.
+/// Called after files couldn't be loaded. Logs whether they are smaller than the hub's, and so incomplete.
+/// Never throws.
 void logLoadFailureSizeDiagnosis(const Request& request, const Names& requiredFiles);
 
-/// Downloads missing files of the request and, unless that has a subdirectory, those of
-/// `additionalModelNames` and the small files beside them. Always asks the hub for its list. Reports
-/// fractions up to 0.5, because the other half is for opening the models, or up to 1 for a subdirectory.
+/// Asks the hub for the request's files, and downloads those that are missing. For a variant, they include
+/// `additionalModelNames` and the small files beside the models, such as settings.
+///
+/// Reports fractions up to 0.5 for a variant, because the other half is for opening the models, and up to 1
+/// for a subdirectory.
 void download(const Request& request, const Names& additionalModelNames = {});
-/// If the files are already here, `update` fails after this time without a response from the hub.
+/// How long `update` waits for a response if there are older files, with which the caller can go on.
 constexpr double updateTimeoutSeconds = 5;
 /// Downloads what is new in the hub's latest release, and returns the release's folder.
 platform::Path update(const Request& request, const Names& names = {});
 
-/// While offline mode is on, nothing is downloaded. HFClient has the same setting.
+/// While offline mode is on, nothing is downloaded. This is the same setting as HFClient::offlineMode.
 bool offlineMode();
 void setOfflineMode(bool offline);
 
 /// Downloads a small file into memory, with several attempts. `description` names it in messages.
 std::string fetchFile(const std::string& url, const std::string& description, int maxAttempts = 4,
-                      double minBackoff = 1, double idleTimeoutSeconds = 1800);
+                      double minBackoff = 1, double idleTimeoutSeconds = DownloadConfig().timeout);
 
 /// Removes all local files of a repository. Throws platform::FileError if there are none.
 void clearCache(Repo repo, const platform::Path& directory);

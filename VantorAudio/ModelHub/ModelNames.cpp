@@ -17,7 +17,7 @@ Files operator+(Files a, const Files& b) {
 }
 
 /// Returns the decoder and its files, and the offline encoder if the variant needs it.
-Files unifiedModels(const std::string& prefix, const Variant& variant,
+Files unifiedModels(const std::string& prefix, const VariantName& variant,
                     std::string (*offlineEncoderFile)(UnifiedEncoderPrecision)) {
     Files files{prefix + "_decoder.mlmodelc", prefix + "_joint_decision_single_step.mlmodelc", "vocab.json",
                 "metadata.json"};
@@ -36,11 +36,12 @@ constexpr std::array localVqeVariants{"v1.3", "v1.2"};
 constexpr std::array localVqeChunks{"16ms", "256ms"};
 constexpr std::array pocketTtsPlacements{"gpu", "ane", "ane-state"};
 
-/// Returns the enumerator for a text. `texts` must be in the order of the enumerators.
+/// Convert an enumerator to its name and back. `names` must be in the order of the enumerators.
+std::string nameOf(auto enumerator, const auto& names) { return names.at(std::size_t(enumerator)); }
 template<class Enum>
-std::optional<Enum> parseEnum(const Variant& text, const auto& texts) {
-    const auto found = std::find(texts.begin(), texts.end(), text);
-    return found == texts.end() ? std::nullopt : std::optional(Enum(found - texts.begin()));
+std::optional<Enum> parseEnum(const VariantName& name, const auto& names) {
+    const auto found = std::find(names.begin(), names.end(), name);
+    return found == names.end() ? std::nullopt : std::optional(Enum(found - names.begin()));
 }
 
 /// Returns the file of a model with this precision. Only names of 8-bit models have a suffix.
@@ -69,13 +70,15 @@ std::string ASR::encoderFileName(ParakeetEncoderPrecision precision) {
     return encoderFile;
 }
 std::string ASR::rawValue(ParakeetEncoderPrecision precision) {
-    return parakeetPrecisions.at(std::size_t(precision));
+    return nameOf(precision, parakeetPrecisions);
 }
-std::optional<ParakeetEncoderPrecision> ASR::encoderPrecision(const Variant& text) {
-    return parseEnum<ParakeetEncoderPrecision>(text, parakeetPrecisions);
+std::optional<ParakeetEncoderPrecision> ASR::encoderPrecision(const VariantName& name) {
+    return parseEnum<ParakeetEncoderPrecision>(name, parakeetPrecisions);
 }
 Files ASR::requiredModels() { return {preprocessorFile, encoderFile, decoderFile, jointFile}; }
-Files ASR::requiredModelsFused() { return {preprocessorFile, decoderFile, jointFile}; }
+Files ASR::requiredModelsFused() {
+    return {preprocessorFile, decoderFile, jointFile}; // the preprocessor includes the encoder
+}
 Files ASR::requiredModelsV3(ParakeetEncoderPrecision precision) {
     return {preprocessorFile, encoderFileName(precision), decoderFile, jointV3File};
 }
@@ -85,12 +88,12 @@ Files NemotronTranscribeLite::requiredModels() {
     return {encoderFile, ctcHeadFile, vocabularyFile, melWindowFile, melFilterbankFile};
 }
 std::string SenseVoice::rawValue(SenseVoiceEncoderPrecision precision) {
-    return senseVoicePrecisions.at(std::size_t(precision));
+    return nameOf(precision, senseVoicePrecisions);
 }
-std::optional<SenseVoiceEncoderPrecision> SenseVoice::precision(const Variant& text) {
-    return parseEnum<SenseVoiceEncoderPrecision>(text, senseVoicePrecisions);
+std::optional<SenseVoiceEncoderPrecision> SenseVoice::precision(const VariantName& name) {
+    return parseEnum<SenseVoiceEncoderPrecision>(name, senseVoicePrecisions);
 }
-Files SenseVoice::requiredModels(const Variant& precision) {
+Files SenseVoice::requiredModels(const VariantName& precision) {
     return {preprocessorFile, precision == "int8"   ? encoderInt8File
                               : precision == "fp32" ? encoderFp32File
                                                     : encoderFile};
@@ -98,10 +101,10 @@ Files SenseVoice::requiredModels(const Variant& precision) {
 Files CampPlus::requiredModels() { return {preprocessorFile, modelFile}; }
 Files FsmnVad::requiredModels() { return {preprocessorFile, scorerFile}; }
 std::string ParaformerZh::rawValue(ParaformerPrecision precision) {
-    return paraformerPrecisions.at(std::size_t(precision));
+    return nameOf(precision, paraformerPrecisions);
 }
-std::optional<ParaformerPrecision> ParaformerZh::precision(const Variant& text) {
-    return parseEnum<ParaformerPrecision>(text, paraformerPrecisions);
+std::optional<ParaformerPrecision> ParaformerZh::precision(const VariantName& name) {
+    return parseEnum<ParaformerPrecision>(name, paraformerPrecisions);
 }
 Files ParaformerZh::requiredModels() {
     return {preprocessorFile, encoderFile, encoderInt8File, cifAlphasFile, decoderFile, decoderInt8File};
@@ -112,13 +115,9 @@ Files NemotronStreaming::requiredModels() {
     return {preprocessorFile, encoderInt8File, decoderFile, jointFile, decoderJointFile, tokenizer, metadata};
 }
 Files NemotronMultilingualStreaming::requiredModels() {
-    return {preprocessorFile,
-            encoderFile,
-            decoderFile,
-            jointFile,
-            "decoder_joint.mlmodelc",
-            "decoder_joint_noencproj.mlmodelc",
-            "joint_noencproj_batched.mlmodelc"};
+    return {preprocessorFile, encoderFile, decoderFile, jointFile, "decoder_joint.mlmodelc",
+            // These two don't project the encoder's output.
+            "decoder_joint_noencproj.mlmodelc", "joint_noencproj_batched.mlmodelc"};
 }
 
 std::string ParakeetUnified::streamingEncoderFile(UnifiedEncoderPrecision precision,
@@ -129,18 +128,18 @@ std::string ParakeetUnified::offlineEncoderFile(UnifiedEncoderPrecision precisio
     return withPrecision("parakeet_unified_encoder", precision);
 }
 std::string ParakeetUnified::rawValue(UnifiedEncoderPrecision precision) {
-    return unifiedPrecisions.at(std::size_t(precision));
+    return nameOf(precision, unifiedPrecisions);
 }
-std::optional<UnifiedEncoderPrecision> ParakeetUnified::precision(const Variant& text) {
-    return parseEnum<UnifiedEncoderPrecision>(text, unifiedPrecisions);
+std::optional<UnifiedEncoderPrecision> ParakeetUnified::precision(const VariantName& name) {
+    return parseEnum<UnifiedEncoderPrecision>(name, unifiedPrecisions);
 }
-Files ParakeetUnified::requiredModels(const Variant& variant) {
+Files ParakeetUnified::requiredModels(const VariantName& variant) {
     return unifiedModels("parakeet_unified", variant, offlineEncoderFile);
 }
 std::string NemotronUnified::offlineEncoderFile(UnifiedEncoderPrecision precision) {
     return withPrecision("nemotron_unified_encoder", precision);
 }
-Files NemotronUnified::requiredModels(const Variant& variant) {
+Files NemotronUnified::requiredModels(const VariantName& variant) {
     return unifiedModels("nemotron_unified", variant, offlineEncoderFile);
 }
 
@@ -156,6 +155,7 @@ Files LFM3Audio::languageModels() {
     return {compiledModelFile(backboneStages[0]), compiledModelFile(backboneStages[1]),
             compiledModelFile(head)};
 }
+/// These files are needed with both runtimes, Core ML and Core AI.
 Files LFM3Audio::sharedRecognitionModels() {
     return {compiledModelFile(encoder), packConfigFile, tokenizerFile, embeddingFile};
 }
@@ -164,24 +164,25 @@ Files LFM3Audio::speechCodecModels() { return {compiledModelFile(codec), codeboo
 Files LFM3Audio::speechModels() {
     return speechCodecModels() + Files{compiledModelFile(depthDecoder), depthTablesFile};
 }
-Files LFM3Audio::requiredModels(const Variant& variant) {
+Files LFM3Audio::requiredModels(const VariantName& variant) {
     if (variant == "recognition") return recognitionModels();
     if (variant == "coreai") return sharedRecognitionModels() + speechCodecModels();
     if (variant == "coreai-recognition") return sharedRecognitionModels();
     return recognitionModels() + speechModels();
 }
-Files LFM3Audio::coreAIRequiredModels(const Variant& variant) {
-    const Files language = coreAIBundleFiles(coreAILanguageModel);
-    return variant == "recognition" ? language : language + coreAIBundleFiles(coreAIDepthDecoder);
+Files LFM3Audio::coreAIRequiredModels(const VariantName& variant) {
+    const Files languageModel = coreAIBundleFiles(coreAILanguageModel);
+    if (variant == "recognition") return languageModel;
+    return languageModel + coreAIBundleFiles(coreAIDepthDecoder); // the decoder is for speech output
 }
 
-std::string LocalVQE::rawValue(LocalVqeVariant variant) { return localVqeVariants.at(std::size_t(variant)); }
-std::string LocalVQE::rawValue(LocalVqeChunk chunk) { return localVqeChunks.at(std::size_t(chunk)); }
-std::optional<LocalVqeVariant> LocalVQE::variant(const Variant& text) {
-    return parseEnum<LocalVqeVariant>(text, localVqeVariants);
+std::string LocalVQE::rawValue(LocalVqeVariant variant) { return nameOf(variant, localVqeVariants); }
+std::string LocalVQE::rawValue(LocalVqeChunk chunk) { return nameOf(chunk, localVqeChunks); }
+std::optional<LocalVqeVariant> LocalVQE::variant(const VariantName& name) {
+    return parseEnum<LocalVqeVariant>(name, localVqeVariants);
 }
-std::optional<LocalVqeChunk> LocalVQE::chunk(const Variant& text) {
-    return parseEnum<LocalVqeChunk>(text, localVqeChunks);
+std::optional<LocalVqeChunk> LocalVQE::chunk(const VariantName& name) {
+    return parseEnum<LocalVqeChunk>(name, localVqeChunks);
 }
 std::string LocalVQE::modelFile(LocalVqeVariant variant, LocalVqeChunk chunk) {
     return fmt::format("localvqe-{}-{}-{}.mlmodelc", rawValue(variant),
@@ -190,7 +191,7 @@ std::string LocalVQE::modelFile(LocalVqeVariant variant, LocalVqeChunk chunk) {
 std::string LocalVQE::variantKey(LocalVqeVariant variant, LocalVqeChunk chunk) {
     return rawValue(variant) + "-" + rawValue(chunk);
 }
-Files LocalVQE::requiredModels(const Variant& key) {
+Files LocalVQE::requiredModels(const VariantName& key) {
     Files all;
     for (const LocalVqeVariant variant : allVariants)
         for (const LocalVqeChunk chunk : allChunks) {
@@ -260,7 +261,7 @@ std::string LSEEND::name(Variant variant) {
     static constexpr std::array names{"ls_eend_ami", "ls_eend_ch", "ls_eend_dih2", "ls_eend_dih3"};
     return names.at(std::size_t(variant));
 }
-std::string LSEEND::description(StepSize step) { return fmt::format("{}00ms", int(step)); }
+std::string LSEEND::description(StepSize step) { return fmt::format("{}ms", int(step) * 100); }
 std::string LSEEND::name(Variant variant, StepSize step) { return name(variant) + "_" + description(step); }
 std::string LSEEND::fileName(Variant variant, StepSize step) {
     return description(step) + "/" + name(variant, step) + ".mlmodelc";
@@ -273,13 +274,14 @@ Files LSEEND::requiredModels() {
 }
 
 std::string PocketTTS::rawValue(PocketTtsModelPlacement placement) {
-    return pocketTtsPlacements.at(std::size_t(placement));
+    return nameOf(placement, pocketTtsPlacements);
 }
-std::optional<PocketTtsModelPlacement> PocketTTS::placement(const Variant& text) {
-    return parseEnum<PocketTtsModelPlacement>(text, pocketTtsPlacements);
+std::optional<PocketTtsModelPlacement> PocketTTS::placement(const VariantName& name) {
+    return parseEnum<PocketTtsModelPlacement>(name, pocketTtsPlacements);
 }
 std::string PocketTTS::flowlmStepFile(PocketTtsPrecision precision) {
-    return precision == PocketTtsPrecision::int8 ? "flowlm_stepv2.mlmodelc" : "flowlm_step.mlmodelc";
+    constexpr auto fp16File = "flowlm_step.mlmodelc", int8File = "flowlm_stepv2.mlmodelc";
+    return precision == PocketTtsPrecision::int8 ? int8File : fp16File;
 }
 Files PocketTTS::requiredModels(PocketTtsPrecision precision, PocketTtsModelPlacement placement) {
     const Files always{mimiDecoderFile, constantsBinDir};
@@ -309,7 +311,7 @@ Files StyleTTS2::allModels() {
     return requiredModels() + bucketModels(64) + bucketModels(128) + bucketModels(256);
 }
 
-std::string Supertonic3::vectorEstimatorFile(const Variant& precisionSuffix, std::optional<int> bucket) {
+std::string Supertonic3::vectorEstimatorFile(const VariantName& precisionSuffix, std::optional<int> bucket) {
     std::string file = precisionSuffix || bucket ? "VectorEstimatorVariants/" : "";
     file += "VectorEstimator_v2";
     if (bucket) file += fmt::format("_L{}", *bucket);
@@ -319,9 +321,9 @@ std::string Supertonic3::vectorEstimatorFile(const Variant& precisionSuffix, std
 Files Supertonic3::requiredModels() {
     return {textEncoderFile, durationPredictorFile, vocoderFile, vectorEstimatorFile()};
 }
-Files Supertonic3::requiredFiles(const Variant& vectorEstimator) {
+Files Supertonic3::requiredFiles(const VariantName& vectorEstimator) {
     Files files{textEncoderFile, durationPredictorFile, vocoderFile, configFile, unicodeIndexerFile};
-    // The precision follows the first four characters.
+    // After "dyn-" or "ane-" comes the precision.
     if (vectorEstimator && vectorEstimator->starts_with("dyn-")) {
         files.insert(vectorEstimatorFile(vectorEstimator->substr(4)));
     } else if (vectorEstimator && vectorEstimator->starts_with("ane-")) {
@@ -341,7 +343,7 @@ std::string LuxTts::defaultVariant() {
         platform::text::lowercased(platform::text::trimmed(setting, platform::text::Space::blanksAndBreaks));
     return variant == "ane" ? variant : "gpu";
 }
-Files LuxTts::requiredFiles(const Variant& variant) {
+Files LuxTts::requiredFiles(const VariantName& variant) {
     const std::string folder = variant ? *variant : defaultVariant();
     return {textEncoderFile(folder),
             fmDecoderFile(folder),
@@ -363,20 +365,18 @@ Files KokoroAne::requiredModelsZh() {
 }
 Files KokoroAne::requiredModelsJa() { return requiredCoreMLModels() + Files{vocab, defaultVoiceFileJa}; }
 
-Files CohereTranscribe::requiredModels(const Variant& generation) {
+Files CohereTranscribe::requiredModels(const VariantName& generation) {
     return {encoderFile, vocab,
             generation == "v1"   ? decoderCacheExternalFile
             : generation == "v2" ? decoderCacheExternalV2File
                                  : decoderCacheExternalV3File};
 }
 
-std::string Canary::rawValue(CanaryPrecision precision) {
-    return canaryPrecisions.at(std::size_t(precision));
+std::string Canary::rawValue(CanaryPrecision precision) { return nameOf(precision, canaryPrecisions); }
+std::optional<CanaryPrecision> Canary::precision(const VariantName& name) {
+    return parseEnum<CanaryPrecision>(name, canaryPrecisions);
 }
-std::optional<CanaryPrecision> Canary::precision(const Variant& text) {
-    return parseEnum<CanaryPrecision>(text, canaryPrecisions);
-}
-/// Returns the precision as it appears in file names.
+/// Returns the precision as it appears in file names. Half precision, the second one, has no suffix.
 static const char* canarySuffix(CanaryPrecision precision) {
     static constexpr std::array suffixes{"Int4", "", "Int8"};
     return suffixes.at(std::size_t(precision));
@@ -399,7 +399,7 @@ Files ChatterboxNano::requiredModels(ChatterboxNanoOutputCapacity capacity) {
             extended ? vocoderFileExtended : vocoderFile};
 }
 
-Files getRequiredModelNames(Repo repo, const Variant& variant) {
+Files getRequiredModelNames(Repo repo, const VariantName& variant) {
     return repoInfo(repo).requiredModels(variant);
 }
 
@@ -412,8 +412,9 @@ SortformerConfig SortformerConfig::corrected() const {
     config.chunkLen = std::max<std::int64_t>(chunkLen, 1);
     // Leaves room for at least one frame of speech per speaker, in addition to the silent frames.
     config.spkcacheLen = std::max(spkcacheLen, numSpeakers * (spkcacheSilFramesPerSpk + 1));
-    config.spkcacheUpdatePeriod =
-        std::max(std::min(spkcacheUpdatePeriod, fifoLen + config.chunkLen), config.chunkLen);
+    // This many frames leave the queue when it is full: at least as many as a chunk adds, and at most all.
+    const std::int64_t fullQueue = fifoLen + config.chunkLen;
+    config.spkcacheUpdatePeriod = std::max(std::min(spkcacheUpdatePeriod, fullQueue), config.chunkLen);
     return config;
 }
 

@@ -12,8 +12,8 @@
 
 namespace vantor {
 
-enum class ParakeetEncoderPrecision { int8, int8V2, int4 };
-enum class ChatterboxNanoOutputCapacity { standard, extended };
+enum class ParakeetEncoderPrecision { int8, int8V2, int4 };     ///< V2 is the second version of the encoder
+enum class ChatterboxNanoOutputCapacity { standard, extended }; ///< how much speech fits into one call
 enum class UnifiedEncoderPrecision { int8, fp16 };
 inline constexpr std::array allUnifiedEncoderPrecisions{UnifiedEncoderPrecision::int8,
                                                         UnifiedEncoderPrecision::fp16};
@@ -21,33 +21,35 @@ enum class CanaryPrecision { int4, fp16, int8 };
 enum class ParaformerPrecision { fp16, int8 };
 enum class SenseVoiceEncoderPrecision { fp16, int8, fp32 };
 enum class PocketTtsPrecision { fp16, int8 };
+/// The processor for which the models are made: the graphics card or the neural engine (ANE). `aneState` is a
+/// single model for the neural engine, which keeps its state between calls, instead of three separate ones.
 enum class PocketTtsModelPlacement { gpu, ane, aneState };
 enum class LocalVqeVariant { v13, v12 };
 enum class LocalVqeChunk { realtime16ms, batch256ms };
 
 struct SortformerConfig;
 
-/// The file names of each model family. Names are relative to the repository's local folder; "a/b" is in a
-/// subfolder. Functions like `requiredModels` return the models that this folder must contain. Only some
-/// include the other files, such as the vocabulary.
+/// The file names of each family: models that are used together. Names are relative to the repository's local
+/// folder; "a/b" is in a subfolder. Functions like `requiredModels` return the models that this folder must
+/// contain and, for some families, also the other files that they need, such as the vocabulary.
 namespace ModelNames {
 
 using Files = std::set<std::string>;
 
-/// The name of a variant, such as "int8". With none or, usually, an unknown one, a family uses its default
-/// files.
-using Variant = std::optional<std::string>;
+/// Many models exist in several variants, which have names such as "int8". Without a name, and for most
+/// models also with an unknown one, the functions return the default files.
+using VariantName = std::optional<std::string>;
 /// Returns the files that a repository's variant needs.
-Files getRequiredModelNames(Repo repo, const Variant& variant = {});
+Files getRequiredModelNames(Repo repo, const VariantName& variant = {});
 
-/// Picks the option that fits a text best.
+/// The model that picks the option that fits a text best.
 namespace Quorvi {
 constexpr auto model = "quorvi_fp16_options32";
 constexpr auto modelFile = "quorvi_fp16_options32.mlmodelc";
 Files requiredModels();
 } // namespace Quorvi
 
-/// Detects speech (voice activity detection).
+/// The model that detects speech (voice activity detection).
 namespace VAD {
 constexpr auto sileroVad = "silero-vad-unified-256ms-v6.2.1";
 constexpr auto sileroVadFile = "silero-vad-unified-256ms-v6.2.1.mlmodelc";
@@ -68,7 +70,7 @@ namespace OfflineDiarizer {
 constexpr auto segmentation = "Segmentation";
 constexpr auto fbank = "FBank";
 constexpr auto embedding = "Embedding";
-constexpr auto pldaRho = "PldaRho";
+constexpr auto pldaRho = "PldaRho"; ///< see PLDATransform
 constexpr auto segmentationFile = "Segmentation.mlmodelc";
 constexpr auto fbankFile = "FBank.mlmodelc";
 constexpr auto embeddingFile = "Embedding.mlmodelc";
@@ -90,10 +92,10 @@ constexpr auto ctcHeadFile = "CtcHead.mlmodelc";
 constexpr auto vocabularyFile = "parakeet_vocab.json";
 std::string encoderFileName(ParakeetEncoderPrecision precision);
 std::string rawValue(ParakeetEncoderPrecision precision); ///< "int8", "int8-v2" or "int4", the variant's name
-std::optional<ParakeetEncoderPrecision> encoderPrecision(const Variant& text);
-Files requiredModels();
-Files requiredModelsFused(); ///< without a separate encoder
-Files requiredModelsV3(ParakeetEncoderPrecision precision);
+std::optional<ParakeetEncoderPrecision> encoderPrecision(const VariantName& name);
+Files requiredModels();      ///< for Repo::parakeetV2
+Files requiredModelsFused(); ///< for Repo::parakeetTdtCtc110m, whose preprocessor includes the encoder
+Files requiredModelsV3(ParakeetEncoderPrecision precision); ///< for Repo::parakeetV3
 } // namespace ASR
 
 /// The Parakeet CTC recognisers.
@@ -106,8 +108,8 @@ Files requiredModels();
 
 /// A recogniser for whole recordings.
 namespace NemotronTranscribeLite {
-constexpr auto encoder = "lite_encoder_w48";
-constexpr auto ctcHead = "lite_ctc_head_w48";
+constexpr auto encoder = "lite_encoder_w48";  ///< name of `encoderFile` without folder and extension
+constexpr auto ctcHead = "lite_ctc_head_w48"; ///< name of `ctcHeadFile` without folder and extension
 constexpr auto encoderFile = "coreml/lite_encoder_w48.mlmodelc";
 constexpr auto ctcHeadFile = "coreml/lite_ctc_head_w48.mlmodelc";
 constexpr auto vocabularyFile = "assets/vocab.json";
@@ -124,18 +126,18 @@ constexpr auto encoderInt8File = "SenseVoiceSmall_int8.mlmodelc";
 constexpr auto encoderFp32File = "SenseVoiceSmall_fp32.mlmodelc";
 constexpr auto vocabularyFile = "vocab.json";
 std::string rawValue(SenseVoiceEncoderPrecision precision); ///< "fp16", "int8" or "fp32", the variant's name
-std::optional<SenseVoiceEncoderPrecision> precision(const Variant& text);
-Files requiredModels(const Variant& precision = {}); ///< "fp16" by default
+std::optional<SenseVoiceEncoderPrecision> precision(const VariantName& name);
+Files requiredModels(const VariantName& precision = {}); ///< "fp16" by default
 } // namespace SenseVoice
 
-/// Calculates speaker embeddings.
+/// The models that calculate speaker embeddings, which describe voices by numbers.
 namespace CampPlus {
 constexpr auto preprocessorFile = "CamPlusPreprocessor_v2.mlmodelc";
 constexpr auto modelFile = "CamPlusPlus_v2.mlmodelc";
 Files requiredModels();
 } // namespace CampPlus
 
-/// Detects speech in whole recordings.
+/// The models that detect speech in whole recordings.
 namespace FsmnVad {
 constexpr auto preprocessorFile = "FsmnVadPreprocessor.mlmodelc";
 constexpr auto scorerFile = "FsmnVad.mlmodelc";
@@ -152,7 +154,7 @@ constexpr auto decoderFile = "ParaformerDecoder.mlmodelc";
 constexpr auto decoderInt8File = "ParaformerDecoder_int8.mlmodelc";
 constexpr auto vocabularyFile = "vocab.json";
 std::string rawValue(ParaformerPrecision precision); ///< "fp16" or "int8"
-std::optional<ParaformerPrecision> precision(const Variant& text);
+std::optional<ParaformerPrecision> precision(const VariantName& name);
 Files requiredModels(); ///< files of both precisions
 } // namespace ParaformerZh
 
@@ -203,7 +205,7 @@ constexpr auto metadata = "metadata.json";
 Files requiredModels();
 } // namespace NemotronMultilingualStreaming
 
-/// A recogniser for live sound and for whole recordings.
+/// The Parakeet recogniser for both live sound and whole recordings.
 namespace ParakeetUnified {
 constexpr auto decoderFile = "parakeet_unified_decoder.mlmodelc";
 constexpr auto jointDecisionFile = "parakeet_unified_joint_decision_single_step.mlmodelc";
@@ -213,16 +215,16 @@ constexpr auto metadata = "metadata.json";
 std::string streamingEncoderFile(UnifiedEncoderPrecision precision, const std::string& contextSuffix);
 std::string offlineEncoderFile(UnifiedEncoderPrecision precision);
 std::string rawValue(UnifiedEncoderPrecision precision); ///< "int8" or "fp16"
-std::optional<UnifiedEncoderPrecision> precision(const Variant& text);
+std::optional<UnifiedEncoderPrecision> precision(const VariantName& name);
 /// Includes the offline encoder for variants that begin with "offline", in half precision if they end with
 /// "fp16".
-Files requiredModels(const Variant& variant = {});
+Files requiredModels(const VariantName& variant = {});
 } // namespace ParakeetUnified
 
-/// A recogniser for live sound and for whole recordings.
+/// The Nemotron recogniser for both live sound and whole recordings.
 namespace NemotronUnified {
 std::string offlineEncoderFile(UnifiedEncoderPrecision precision);
-Files requiredModels(const Variant& variant = {}); ///< see ParakeetUnified::requiredModels
+Files requiredModels(const VariantName& variant = {}); ///< see ParakeetUnified::requiredModels
 } // namespace NemotronUnified
 
 /// The Nemotron diarizer.
@@ -241,6 +243,7 @@ constexpr auto head = "LFM3-Head-int8b32";
 constexpr auto encoder = "AudioEncoder-fp16";
 constexpr auto depthDecoder = "DepthDecoder-fp16";
 constexpr auto codec = "CodecDecoder-fp16";
+/// Two of these models for Core AI, another runtime than Core ML. The toolkit can't run them.
 constexpr auto coreAILanguageModel = "LFM3-Audio-u8b32-f16L20-23";
 constexpr auto coreAIDepthDecoder = "DepthDecoder-fp16-gpu";
 constexpr auto packConfigFile = "assets/config.json";
@@ -253,13 +256,16 @@ std::string compiledModelFile(const std::string& name);
 std::string coreAIBundleFile(const std::string& name);
 Files coreAIBundleFiles(const std::string& name);
 Files languageModels();
-Files sharedRecognitionModels();
-Files recognitionModels();
-Files speechCodecModels();
-Files speechModels();
-/// The variants are "recognition", "coreai" and "coreai-recognition".
-Files requiredModels(const Variant& variant = {});
-Files coreAIRequiredModels(const Variant& variant = {}); ///< variant: "recognition"
+Files sharedRecognitionModels(); ///< what recognition always needs, whether with Core ML or Core AI
+Files recognitionModels();       ///< everything that recognition needs with Core ML
+Files speechCodecModels();       ///< what speech output always needs, whether with Core ML or Core AI
+Files speechModels();            ///< everything that speech output needs with Core ML
+/// Returns the files to download from Repo::lfm3Audio. "coreai" is for Core AI instead of Core ML.
+/// "recognition" and "coreai-recognition" leave out what only speech output needs.
+Files requiredModels(const VariantName& variant = {});
+/// Returns the files to download from Repo::lfm3AudioCoreAI, in addition to those above, if the runtime is
+/// Core AI. "recognition" leaves out what only speech output needs.
+Files coreAIRequiredModels(const VariantName& variant = {});
 } // namespace LFM3Audio
 
 /// Speech enhancement.
@@ -268,11 +274,11 @@ inline constexpr std::array allVariants{LocalVqeVariant::v13, LocalVqeVariant::v
 inline constexpr std::array allChunks{LocalVqeChunk::realtime16ms, LocalVqeChunk::batch256ms};
 std::string rawValue(LocalVqeVariant variant); ///< "v1.3"
 std::string rawValue(LocalVqeChunk chunk);     ///< "16ms"
-std::optional<LocalVqeVariant> variant(const Variant& text);
-std::optional<LocalVqeChunk> chunk(const Variant& text);
+std::optional<LocalVqeVariant> variant(const VariantName& name);
+std::optional<LocalVqeChunk> chunk(const VariantName& name);
 std::string modelFile(LocalVqeVariant variant, LocalVqeChunk chunk);
 std::string variantKey(LocalVqeVariant variant, LocalVqeChunk chunk); ///< "v1.3-16ms"
-Files requiredModels(const Variant& variantKey = {});
+Files requiredModels(const VariantName& variantKey = {});
 } // namespace LocalVQE
 
 /// The Sortformer diarizer.
@@ -294,8 +300,9 @@ constexpr Variant defaultVariant = Variant::fastV2_1;
 std::string rawValue(ModelPrecision precision); ///< "fp16" or "palettized"
 std::string subdirectory(ModelPrecision precision);
 std::string name(Variant variant);
+/// Return the file name of a compiled model (a bundle): for live sound, and for whole recordings ("offline").
 std::string bundle(Variant variant, ModelPrecision precision = ModelPrecision::fp16);
-std::optional<std::string> bundle(const SortformerConfig& config); ///< nothing if it has no variant
+std::optional<std::string> bundle(const SortformerConfig& config); ///< nothing without a `modelVariant`
 std::string offlineBundle(ModelPrecision precision);
 SortformerConfig defaultConfiguration(Variant variant);
 /// Returns whether the lengths in a configuration fit the variant's model.
@@ -332,8 +339,8 @@ constexpr auto mimiEncoderFile = "mimi_encoderv2.mlmodelc";
 constexpr auto mimiEncoderV3File = "mimi_encoderv3.mlmodelc";
 constexpr auto constantsBinDir = "constants_bin";
 constexpr auto speakerProjWeightFile = "speaker_proj_weight.bin";
-constexpr auto encoderRecoverPinvFile = "encoder_recover_pinv.bin";
-/// The functions of `pocketStateFile`.
+constexpr auto encoderRecoverPinvFile = "encoder_recover_pinv.bin"; ///< a pseudo-inverse matrix
+/// The networks in `pocketStateFile`. Core ML calls them functions.
 namespace StateFunction {
 constexpr auto writeState = "write_state";
 constexpr auto prefill = "prefill";
@@ -341,8 +348,8 @@ constexpr auto generate = "generate";
 constexpr auto decode = "decode";
 constexpr auto generateDecode = "generate_decode";
 } // namespace StateFunction
-std::string rawValue(PocketTtsModelPlacement placement); ///< "gpu", "ane" or "ane-state"
-std::optional<PocketTtsModelPlacement> placement(const Variant& text);
+std::string rawValue(PocketTtsModelPlacement placement); ///< "gpu", "ane" or, for `aneState`, "ane-state"
+std::optional<PocketTtsModelPlacement> placement(const VariantName& name);
 std::string flowlmStepFile(PocketTtsPrecision precision);
 Files requiredModels(PocketTtsPrecision precision = PocketTtsPrecision::fp16,
                      PocketTtsModelPlacement placement = PocketTtsModelPlacement::gpu);
@@ -355,7 +362,7 @@ constexpr auto bertFile = "bert_fp16.mlmodelc";
 constexpr auto refEncoderFile = "ref_encoder_fp16.mlmodelc";
 constexpr auto fusedDiffusionSamplerFile = "fused_diffusion_sampler_fp16.mlmodelc";
 constexpr auto durationPredictorFile = "duration_predictor_fp16.mlmodelc";
-constexpr auto fusedF0nHarSourceFile = "fused_f0n_har_source.mlmodelc";
+constexpr auto fusedF0nHarSourceFile = "fused_f0n_har_source.mlmodelc"; ///< for pitch (F0) and harmonics
 constexpr auto decoderPreFile = "decoder_pre_fp16.mlmodelc";
 constexpr auto decoderUpsampleFile = "decoder_upsample_fp16.mlmodelc";
 Files requiredModels();
@@ -370,25 +377,26 @@ constexpr auto durationPredictorFile = "DurationPredictor_v2.mlmodelc";
 constexpr auto vocoderFile = "Vocoder.mlmodelc";
 constexpr auto configFile = "tts.json";
 constexpr auto unicodeIndexerFile = "unicode_indexer.json";
-inline constexpr std::array aneBuckets{128, 256, 512};
-std::string vectorEstimatorFile(const Variant& precisionSuffix = {}, std::optional<int> bucket = {});
+inline constexpr std::array aneBuckets{128, 256, 512}; ///< input lengths of the neural engine's estimators
+std::string vectorEstimatorFile(const VariantName& precisionSuffix = {}, std::optional<int> bucket = {});
 Files requiredModels();
-/// `vectorEstimator` is "dyn-P" or "ane-P", where P is the precision. "dyn" includes a single model, and
-/// "ane" one for each of `aneBuckets`.
-Files requiredFiles(const Variant& vectorEstimator = {});
+/// `vectorEstimator` selects the estimator's files. For example, "dyn-q8" is a single model for inputs of any
+/// length, and "ane-q8" one model for each of `aneBuckets`. What follows the "-" is the precision.
+Files requiredFiles(const VariantName& vectorEstimator = {});
 } // namespace Supertonic3
 
 /// A speech synthesiser.
 namespace LuxTts {
 constexpr auto tokensFile = "tokens.txt";
 constexpr auto configFile = "config.json";
+/// The vocoder in two sizes, for shorter and for longer speech.
 constexpr auto vocoder282File = "vocoder/Vocoder282.mlmodelc";
 constexpr auto vocoder555File = "vocoder/Vocoder555.mlmodelc";
 std::string textEncoderFile(const std::string& variant);
-std::string fmDecoderFile(const std::string& variant);
+std::string fmDecoderFile(const std::string& variant); ///< "fm" stands for flow matching
 /// Returns the environment variable VANTORAUDIO_LUXTTS_VARIANT if it is "gpu" or "ane", otherwise "gpu".
 std::string defaultVariant();
-Files requiredFiles(const Variant& variant = {});
+Files requiredFiles(const VariantName& variant = {});
 } // namespace LuxTts
 
 /// Kokoro's pronunciation model.
@@ -406,7 +414,7 @@ constexpr auto decoderFile = "MultilingualG2PDecoder.mlmodelc";
 Files requiredModels();
 } // namespace MultilingualG2P
 
-/// A speech synthesiser.
+/// A speech synthesiser. It consists of seven models, of which `tail` is the last.
 namespace KokoroAne {
 constexpr auto albert = "KokoroAlbert.mlmodelc";
 constexpr auto postAlbert = "KokoroPostAlbert.mlmodelc";
@@ -420,20 +428,20 @@ constexpr auto defaultVoiceFile = "af_heart.bin";
 constexpr auto defaultVoiceFileZh = "voices/zf_001.bin";
 constexpr auto defaultVoiceFileJa = "voices/jf_alpha.bin";
 constexpr auto g2pwModelZh = "g2pw/g2pw.mlmodelc";
-Files requiredCoreMLModels();
-Files requiredModels();
+Files requiredCoreMLModels(); ///< only the models
+Files requiredModels();       ///< also the vocabulary and a voice
 Files requiredModelsZh();
 Files requiredModelsJa();
 } // namespace KokoroAne
 
-/// A recogniser for whole recordings.
+/// A recogniser for whole recordings. All versions of its decoder get their cache from outside.
 namespace CohereTranscribe {
 constexpr auto encoderFile = "cohere_encoder.mlmodelc";
 constexpr auto decoderCacheExternalFile = "cohere_decoder_cache_external.mlmodelc";
 constexpr auto decoderCacheExternalV2File = "cohere_decoder_cache_external_v2.mlmodelc";
 constexpr auto decoderCacheExternalV3File = "cohere_decoder_cache_external_v3.mlmodelc";
 constexpr auto vocab = "vocab.json";
-Files requiredModels(const Variant& generation = {}); ///< "v1" or "v2"; by default the third
+Files requiredModels(const VariantName& generation = {}); ///< "v1" or "v2"; by default the third
 } // namespace CohereTranscribe
 
 /// A recogniser for whole recordings.
@@ -442,7 +450,7 @@ constexpr auto preprocessorFile = "Preprocessor.mlmodelc";
 constexpr auto projectionFile = "Projection.mlmodelc";
 constexpr auto vocabularyFile = "vocab.json";
 std::string rawValue(CanaryPrecision precision); ///< "int4", "fp16" or "int8", the variant's name
-std::optional<CanaryPrecision> precision(const Variant& text);
+std::optional<CanaryPrecision> precision(const VariantName& name);
 std::string encoderFile(CanaryPrecision precision);
 std::string decoderFile(CanaryPrecision precision);
 Files requiredModels(CanaryPrecision precision);
@@ -509,7 +517,7 @@ struct SortformerConfig {
     std::int64_t chunkRightContext = 7;       ///< frames after the chunk that the model also gets
     std::int64_t fifoLen = 40;                ///< frames in the queue
     std::int64_t spkcacheLen = 188;           ///< frames in the speaker cache
-    std::int64_t spkcacheUpdatePeriod = 31;   ///< at least so many frames leave the queue at once
+    std::int64_t spkcacheUpdatePeriod = 31;   ///< a full queue passes on at least this many frames at once
     std::int64_t spkcacheSilFramesPerSpk = 3; ///< silent frames per speaker in the speaker cache
     bool debugMode = false;
     std::int64_t sampleRate = 16000;
@@ -517,16 +525,16 @@ struct SortformerConfig {
     std::int64_t melStride = 160;   ///< samples from one mel frame to the next
     std::int64_t melFeatures = 128; ///< values per mel frame
     float silenceThreshold = 0.2f;  ///< a frame is silent if all speakers' probabilities add up to less
-    /// The speaker cache gets the frames with the best scores. Lower probabilities than `predScoreThreshold`
-    /// count as this one in a score. New frames get `scoresBoostLatest` in addition.
+    /// The speaker cache gets the frames with the best scores. They are calculated from the probabilities
+    /// that each speaker talks. Probabilities below `predScoreThreshold` are first raised to that value.
     float predScoreThreshold = 0.25f;
-    float scoresBoostLatest = 0.05f;
+    float scoresBoostLatest = 0.05f; ///< added to the scores of new frames
     /// Each speaker's best frames get a bonus, so that nobody is left out. These are the numbers of frames
     /// with a large and with a small bonus, relative to the speaker's places in the cache.
     float strongBoostRate = 0.75f;
     float weakBoostRate = 1.5f;
-    /// If a speaker has this many clear frames, relative to the speaker's places in the cache, unclear frames
-    /// aren't chosen.
+    /// Each speaker has the same number of places in the cache. If frames in which the speaker talks alone
+    /// fill at least this share of them, frames in which others talk, too, are left out.
     float minPosScoresRate = 0.5f;
     std::int64_t maxIndex = 99999; ///< not used
     bool operator==(const SortformerConfig&) const = default;
@@ -537,7 +545,7 @@ struct SortformerConfig {
     std::int64_t chunkMelFrames() const {
         return (chunkLen + chunkLeftContext + chunkRightContext) * subsamplingFactor;
     }
-    /// Returns the number of mel frames from chunk to chunk.
+    /// Returns the number of mel frames in a chunk without its context.
     std::int64_t coreFrames() const { return chunkLen * subsamplingFactor; }
     /// Returns whether both configurations can use the same model.
     bool isCompatible(const SortformerConfig& other) const;

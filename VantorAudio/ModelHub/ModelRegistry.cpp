@@ -20,8 +20,7 @@ std::optional<std::string>& customBaseURL() {
     return url;
 }
 
-/// Returns the override for a repository id, or null. For "owner/name", the key "owner/name" precedes
-/// "owner".
+/// Returns the override for a repository id, or null. The key "owner/name" takes precedence over "owner".
 const Overrides::value_type* longestMatch(const Overrides& overrides, std::string_view id) {
     const Overrides::value_type* longest = nullptr;
     for (const auto& entry : overrides) {
@@ -33,7 +32,7 @@ const Overrides::value_type* longestMatch(const Overrides& overrides, std::strin
 }
 
 /// Returns the address if it is valid, otherwise throws InvalidURL.
-std::string checked(std::string url) {
+std::string validURL(std::string url) {
     if (!platform::Url::parse(url)) throw InvalidURL(withoutCredentials(url));
     return url;
 }
@@ -71,19 +70,19 @@ std::string mapRevision(const std::string& repository, const std::string& fallba
 
 std::string resolveModel(const std::string& repository, const std::string& path,
                          const std::string& revision) {
-    return checked(fmt::format("{}/{}/resolve/{}/{}", baseURL(), mapRepoPath(repository), revision, path));
+    return validURL(fmt::format("{}/{}/resolve/{}/{}", baseURL(), mapRepoPath(repository), revision, path));
 }
 
 std::string apiModels(const std::string& repository, const std::string& path) {
-    return checked(fmt::format("{}/api/models/{}/{}", baseURL(), mapRepoPath(repository), path));
+    return validURL(fmt::format("{}/api/models/{}/{}", baseURL(), mapRepoPath(repository), path));
 }
 
 std::string apiDatasets(const std::string& dataset, const std::string& path) {
-    return checked(fmt::format("{}/api/datasets/{}/{}", baseURL(), dataset, path));
+    return validURL(fmt::format("{}/api/datasets/{}/{}", baseURL(), dataset, path));
 }
 
 std::string resolveDataset(const std::string& dataset, const std::string& path, const std::string& revision) {
-    return checked(resolveDatasetBase(dataset, revision) + "/" + path);
+    return validURL(resolveDatasetBase(dataset, revision) + "/" + path);
 }
 
 std::string resolveDatasetBase(const std::string& dataset, const std::string& revision) {

@@ -5,7 +5,8 @@
 #include <map>
 #include <string>
 
-/// The addresses of the model hub. Set the base and the overrides before the first request.
+/// The addresses of the model hub, the server from which the toolkit downloads its models. Set the base and
+/// the overrides before the first request.
 namespace vantor::ModelRegistry {
 
 /// An address that can't be parsed.
@@ -24,17 +25,18 @@ void setBaseURL(std::string url);
 using Overrides = std::map<std::string, std::string>;
 Overrides& repoOverrides();
 Overrides& revisionOverrides();
-/// Return the repository or revision to use according to the overrides. Without one, that is the repository
-/// itself, or `fallback`.
+/// Returns the repository to use instead, or the same one if there is no override.
 std::string mapRepoPath(const std::string& repository);
+/// Returns the revision to use for the repository, or `fallback` if there is no override.
 std::string mapRevision(const std::string& repository, const std::string& fallback);
 
-/// These functions return addresses. `path` and `revision` must already be percent-encoded. All but
-/// `resolveDatasetBase` throw InvalidURL.
+/// These functions return the address of a file ("resolve") or of information about files ("api"). `path` and
+/// `revision` must already be percent-encoded. Throw InvalidURL.
 std::string resolveModel(const std::string& repository, const std::string& path, const std::string& revision);
 std::string apiModels(const std::string& repository, const std::string& path);
 std::string apiDatasets(const std::string& dataset, const std::string& path);
 std::string resolveDataset(const std::string& dataset, const std::string& path, const std::string& revision);
+/// Returns what the addresses of all files of a data set begin with.
 std::string resolveDatasetBase(const std::string& dataset, const std::string& revision);
 
 /// Replaces the user name and password in an address with "***", so that it can be logged.

@@ -1,5 +1,7 @@
 #include "VantorAudio/ModelHub/ProgressEmitter.h"
 
+#include <algorithm>
+
 namespace vantor {
 
 ProgressEmitter::ProgressStream ProgressEmitter::startSession() {
@@ -10,7 +12,7 @@ ProgressEmitter::ProgressStream ProgressEmitter::startSession() {
 
 void ProgressEmitter::report(double progress) {
     std::lock_guard lock(mutex_);
-    if (stream_) stream_->push(progress > 1 ? 1 : progress > 0 ? progress : 0);
+    if (stream_) stream_->push(progress > 0 ? std::min(progress, 1.0) : 0); // NaN counts as 0
 }
 
 void ProgressEmitter::finishSession() {

@@ -13,106 +13,105 @@ using namespace ModelNames;
 
 /// Returns the same files for every variant.
 template<Files (*files)()>
-Files always(const Variant&) {
+Files sameForAllVariants(const VariantName&) {
     return files();
 }
-/// For repositories whose variants are file names: returns that file or, without a variant, the default
-/// files.
+/// For repositories whose variants are file names. Without a variant, returns the default files.
 template<Files (*files)()>
-Files variantOr(const Variant& variant) {
+Files variantFileOr(const VariantName& variant) {
     return variant ? Files{*variant} : files();
 }
-Files lseendFiles(const Variant& variant) {
+Files lseendFiles(const VariantName& variant) {
     return variant ? Files{*variant + ".mlmodelc"} : LSEEND::requiredModels();
 }
 
 /// A repository's entry in the table below. Its fields are explained in RepoInfo.
 struct Row {
     Repo repo;
-    std::string_view name;
+    std::string_view name; ///< what follows a "/" only tells entries of the same repository apart
     decltype(RepoInfo::requiredModels) files;
     std::string_view subPath = {};
     std::string_view folderName = {}; ///< if empty, this is the name without "-coreml"
-    bool hasOptionalModelData = false;
+    bool needsCoremldataBin = true;
 };
 
 constexpr std::array rows{
-    Row{.repo = Repo::quorvi, .name = "quorvi-coreml", .files = always<Quorvi::requiredModels>},
-    Row{.repo = Repo::vad, .name = "silero-vad-coreml", .files = always<VAD::requiredModels>},
+    Row{.repo = Repo::quorvi, .name = "quorvi-coreml", .files = sameForAllVariants<Quorvi::requiredModels>},
+    Row{.repo = Repo::vad, .name = "silero-vad-coreml", .files = sameForAllVariants<VAD::requiredModels>},
     Row{.repo = Repo::localVqe, .name = "localvqe-coreml", .files = LocalVQE::requiredModels},
     Row{.repo = Repo::parakeetV3,
         .name = "parakeet-tdt-0.6b-v3-coreml",
         .files =
-            [](const Variant& variant) {
+            [](const VariantName& variant) {
                 return ASR::requiredModelsV3(
                     ASR::encoderPrecision(variant).value_or(ParakeetEncoderPrecision::int8));
             }},
     Row{.repo = Repo::parakeetV2,
         .name = "parakeet-tdt-0.6b-v2-coreml",
-        .files = always<ASR::requiredModels>},
+        .files = sameForAllVariants<ASR::requiredModels>},
     Row{.repo = Repo::parakeetCtc110m,
         .name = "parakeet-ctc-110m-coreml",
-        .files = always<CTC::requiredModels>,
+        .files = sameForAllVariants<CTC::requiredModels>,
         .folderName = "parakeet-ctc-110m-coreml"},
     Row{.repo = Repo::parakeetCtc06b,
         .name = "parakeet-ctc-0.6b-coreml",
-        .files = always<CTC::requiredModels>,
+        .files = sameForAllVariants<CTC::requiredModels>,
         .folderName = "parakeet-ctc-0.6b-coreml"},
     Row{.repo = Repo::senseVoiceSmall,
         .name = "sensevoice-small-coreml",
         .files = SenseVoice::requiredModels,
-        .hasOptionalModelData = true},
+        .needsCoremldataBin = false},
     Row{.repo = Repo::nemotron35TranscribeLite,
         .name = "nemotron-3.5-transcribe-lite-coreml",
-        .files = always<NemotronTranscribeLite::requiredModels>},
+        .files = sameForAllVariants<NemotronTranscribeLite::requiredModels>},
     Row{.repo = Repo::lfm3Audio, .name = "lfm3-audio-2b-coreml", .files = LFM3Audio::requiredModels},
     Row{.repo = Repo::lfm3AudioCoreAI,
         .name = "lfm3-audio-2b-coreai",
         .files = LFM3Audio::coreAIRequiredModels},
     Row{.repo = Repo::campPlus,
         .name = "campplus-coreml",
-        .files = always<CampPlus::requiredModels>,
-        .hasOptionalModelData = true},
+        .files = sameForAllVariants<CampPlus::requiredModels>,
+        .needsCoremldataBin = false},
     Row{.repo = Repo::fsmnVad,
         .name = "fsmn-vad-coreml",
-        .files = always<FsmnVad::requiredModels>,
-        .hasOptionalModelData = true},
+        .files = sameForAllVariants<FsmnVad::requiredModels>,
+        .needsCoremldataBin = false},
     Row{.repo = Repo::paraformerLargeZh,
         .name = "paraformer-large-zh-coreml",
-        .files = always<ParaformerZh::requiredModels>,
-        .hasOptionalModelData = true},
+        .files = sameForAllVariants<ParaformerZh::requiredModels>,
+        .needsCoremldataBin = false},
     Row{.repo = Repo::parakeetJa,
         .name = "parakeet-0.6b-ja-coreml",
-        .files = always<TDTJa::requiredModels>,
+        .files = sameForAllVariants<TDTJa::requiredModels>,
         .folderName = "parakeet-ja"},
     Row{.repo = Repo::parakeetEou160,
         .name = "parakeet-eou-streaming-coreml/160ms",
-        .files = always<ParakeetEOU::requiredModels>,
+        .files = sameForAllVariants<ParakeetEOU::requiredModels>,
         .subPath = "160ms",
         .folderName = "parakeet-eou-streaming/160ms"},
     Row{.repo = Repo::parakeetEou320,
         .name = "parakeet-eou-streaming-coreml/320ms",
-        .files = always<ParakeetEOU::requiredModels>,
+        .files = sameForAllVariants<ParakeetEOU::requiredModels>,
         .subPath = "320ms",
         .folderName = "parakeet-eou-streaming/320ms"},
     Row{.repo = Repo::parakeetEou1280,
         .name = "parakeet-eou-streaming-coreml/1280ms",
-        .files = always<ParakeetEOU::requiredModels>,
+        .files = sameForAllVariants<ParakeetEOU::requiredModels>,
         .subPath = "1280ms",
         .folderName = "parakeet-eou-streaming/1280ms"},
     Row{.repo = Repo::nemotronStreaming2240,
         .name = "nemotron-streaming-coreml/2240ms",
-        .files = always<NemotronStreaming::requiredModels>,
+        .files = sameForAllVariants<NemotronStreaming::requiredModels>,
         .subPath = "nemotron_coreml_2240ms",
         .folderName = "nemotron-streaming/2240ms"},
     Row{.repo = Repo::nemotronStreaming1120,
         .name = "nemotron-streaming-coreml/1120ms",
-        .files = always<NemotronStreaming::requiredModels>,
+        .files = sameForAllVariants<NemotronStreaming::requiredModels>,
         .subPath = "nemotron_coreml_1120ms",
         .folderName = "nemotron-streaming/1120ms"},
     Row{.repo = Repo::nemotronStreaming560,
         .name = "nemotron-streaming-coreml/560ms",
-        .files = always<NemotronStreaming::requiredModels>,
+        .files = sameForAllVariants<NemotronStreaming::requiredModels>,
         .subPath = "nemotron_coreml_560ms",
         .folderName = "nemotron-streaming/560ms"},
     Row{.repo = Repo::parakeetUnified,
@@ -125,40 +124,40 @@ constexpr std::array rows{
         .folderName = "nemotron-labs-unified-asr/coreml"},
     Row{.repo = Repo::nemotronMultilingual,
         .name = "nemotron-multilingual-coreml",
-        .files = always<NemotronMultilingualStreaming::requiredModels>,
+        .files = sameForAllVariants<NemotronMultilingualStreaming::requiredModels>,
         .folderName = "nemotron-multilingual"},
     Row{.repo = Repo::diarizer,
         .name = "speaker-diarization-coreml",
         .files =
-            [](const Variant& variant) {
+            [](const VariantName& variant) {
                 return variant == "offline" ? OfflineDiarizer::requiredModels() : Diarizer::requiredModels();
             }},
     Row{.repo = Repo::kokoro,
         .name = "kokoro-82m-coreml",
-        .files = always<G2P::requiredModels>,
+        .files = sameForAllVariants<G2P::requiredModels>, // the synthesisers are separate entries, see below
         .folderName = "kokoro"},
     Row{.repo = Repo::kokoroAne,
         .name = "kokoro-82m-coreml/ANE",
-        .files = always<KokoroAne::requiredModels>,
+        .files = sameForAllVariants<KokoroAne::requiredModels>,
         .subPath = "ANE",
         .folderName = "kokoro-82m-coreml/ANE"},
     Row{.repo = Repo::kokoroAneZh,
         .name = "kokoro-82m-coreml/ANE-zh",
-        .files = always<KokoroAne::requiredModelsZh>,
+        .files = sameForAllVariants<KokoroAne::requiredModelsZh>,
         .subPath = "ANE-zh",
         .folderName = "kokoro-82m-coreml/ANE-zh"},
     Row{.repo = Repo::kokoroAneJa,
         .name = "kokoro-82m-coreml/ANE-ja",
-        .files = always<KokoroAne::requiredModelsJa>,
+        .files = sameForAllVariants<KokoroAne::requiredModelsJa>,
         .subPath = "ANE-ja",
         .folderName = "kokoro-82m-coreml/ANE-ja"},
     Row{.repo = Repo::sortformer,
         .name = "sortformer-coreml",
-        .files = variantOr<Sortformer::requiredModels>,
+        .files = variantFileOr<Sortformer::requiredModels>,
         .folderName = "sortformer"},
     Row{.repo = Repo::nemotron3Diarization,
         .name = "nemotron-3-diarization-coreml",
-        .files = variantOr<Nemotron3::requiredAssets>},
+        .files = variantFileOr<Nemotron3::requiredAssets>},
     Row{.repo = Repo::lseendAmi,
         .name = "ls-eend-coreml/optimized/ami",
         .files = lseendFiles,
@@ -181,13 +180,13 @@ constexpr std::array rows{
         .folderName = "ls-eend/dih3"},
     Row{.repo = Repo::pocketTts,
         .name = "pocket-tts-coreml",
-        .files = [](const Variant&) { return PocketTTS::requiredModels(); }},
+        .files = [](const VariantName&) { return PocketTTS::requiredModels(); }},
     Row{.repo = Repo::multilingualG2p,
         .name = "multilingual-g2p-coreml",
-        .files = always<MultilingualG2P::requiredModels>},
+        .files = sameForAllVariants<MultilingualG2P::requiredModels>},
     Row{.repo = Repo::parakeetTdtCtc110m,
         .name = "parakeet-tdt-ctc-110m-coreml",
-        .files = always<ASR::requiredModelsFused>,
+        .files = sameForAllVariants<ASR::requiredModelsFused>,
         .folderName = "parakeet-tdt-ctc-110m"},
     Row{.repo = Repo::cohereTranscribeCoreml,
         .name = "cohere-transcribe-coreml/q8",
@@ -197,18 +196,18 @@ constexpr std::array rows{
     Row{.repo = Repo::canary1bV2,
         .name = "canary-1b-v2-coreml",
         .files =
-            [](const Variant& variant) {
+            [](const VariantName& variant) {
                 return Canary::requiredModels(Canary::precision(variant).value_or(CanaryPrecision::int4));
             },
-        .hasOptionalModelData = true},
+        .needsCoremldataBin = false},
     Row{.repo = Repo::styletts2,
         .name = "styletts2-coreml/iteration_3/compiled",
         .files =
-            [](const Variant& variant) {
+            [](const VariantName& variant) {
                 if (variant == "all") return StyleTTS2::allModels();
-                if (variant == "t64") return StyleTTS2::bucketModels(64);
-                if (variant == "t128") return StyleTTS2::bucketModels(128);
-                if (variant == "t256") return StyleTTS2::bucketModels(256);
+                if (variant == "t64") return StyleTTS2::bucketModels(/*tokens=*/64);
+                if (variant == "t128") return StyleTTS2::bucketModels(/*tokens=*/128);
+                if (variant == "t256") return StyleTTS2::bucketModels(/*tokens=*/256);
                 return StyleTTS2::requiredModels();
             },
         .subPath = "iteration_3/compiled",
@@ -217,19 +216,21 @@ constexpr std::array rows{
         .name = "supertonic-3-coreml",
         .files = Supertonic3::requiredFiles,
         .folderName = "supertonic-3"},
-    Row{.repo = Repo::neuTts, .name = "neutts-coreml", .files = always<NeuTts::requiredModels>},
+    Row{.repo = Repo::neuTts, .name = "neutts-coreml", .files = sameForAllVariants<NeuTts::requiredModels>},
     Row{.repo = Repo::luxtts, .name = "luxtts-coreml", .files = LuxTts::requiredFiles},
-    Row{.repo = Repo::chatterbox, .name = "chatterbox-coreml", .files = always<Chatterbox::requiredModels>},
+    Row{.repo = Repo::chatterbox,
+        .name = "chatterbox-coreml",
+        .files = sameForAllVariants<Chatterbox::requiredModels>},
     Row{.repo = Repo::chatterboxNano,
         .name = "chatterbox-nano-coreml",
         .files =
-            [](const Variant& variant) {
+            [](const VariantName& variant) {
                 return ChatterboxNano::requiredModels(variant == "extended"
                                                           ? ChatterboxNanoOutputCapacity::extended
                                                           : ChatterboxNanoOutputCapacity::standard);
             }},
 };
-// Every repository needs a row, in the order of Repo. `repoCount` must refer to the last one.
+// Every repository needs a row, in the order of Repo. `repoCount` is calculated from the last enumerator.
 static_assert(rows.size() == repoCount && [] {
     for (std::size_t i = 0; i < rows.size(); ++i)
         if (rows[i].repo != Repo(i)) return false;
@@ -247,7 +248,7 @@ RepoInfo infoOf(const Row& row) {
     info.folderName = row.folderName.empty() ? platform::text::replacing(row.name, "-coreml", "")
                                              : std::string(row.folderName);
     info.requiredModels = row.files;
-    info.hasOptionalModelData = row.hasOptionalModelData;
+    info.needsCoremldataBin = row.needsCoremldataBin;
     return info;
 }
 
@@ -264,9 +265,9 @@ const std::array<RepoInfo, repoCount>& table() {
 
 const RepoInfo& repoInfo(Repo repo) { return table().at(std::size_t(repo)); }
 
-std::optional<Repo> repoOfRawValue(std::string_view rawValue) {
+std::optional<Repo> repoNamed(std::string_view fullName) {
     for (std::size_t i = 0; i < table().size(); ++i)
-        if (table()[i].rawValue == rawValue) return Repo(i);
+        if (table()[i].rawValue == fullName) return Repo(i);
     return std::nullopt;
 }
 

@@ -7,7 +7,8 @@
 
 namespace vantor {
 
-/// The toolkit's model repositories. Some of them are folders of the same repository on the hub.
+/// The toolkit's model repositories. ModelNames says what their models do. Several entries can stand for
+/// different folders of a single repository on the hub.
 enum class Repo {
     quorvi,
     vad,
@@ -59,19 +60,19 @@ enum class Repo {
 constexpr int repoCount = int(Repo::chatterboxNano) + 1;
 
 struct RepoInfo {
-    std::string rawValue;               ///< "owner/repository" or "owner/repository/folder"
-    std::string name;                   ///< "repository" or "repository/folder"
+    std::string rawValue;               ///< the entry's full name: "owner/" and `name`
+    std::string name;                   ///< "repository" or, if that has several entries, "repository/entry"
     std::string remotePath;             ///< the hub's id: "owner/repository"
-    std::optional<std::string> subPath; ///< the folder with the files in the hub's repository
+    std::optional<std::string> subPath; ///< the folder on the hub with the entry's files; unset for the root
     std::string revision;
     std::string folderName; ///< local folder in a models root; may contain a "/"
     /// Returns the files of a variant, or the default ones: models and, for some repositories, the files that
     /// accompany them.
     std::set<std::string> (*requiredModels)(const std::optional<std::string>& variant);
-    /// Whether a compiled model is complete without its "coremldata.bin".
-    bool hasOptionalModelData;
+    bool needsCoremldataBin; ///< whether a compiled model is incomplete without its "coremldata.bin"
 };
 const RepoInfo& repoInfo(Repo repo);
-std::optional<Repo> repoOfRawValue(std::string_view rawValue);
+/// Returns the repository with this `RepoInfo::rawValue`.
+std::optional<Repo> repoNamed(std::string_view fullName);
 
 } // namespace vantor

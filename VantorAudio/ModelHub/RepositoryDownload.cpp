@@ -19,6 +19,7 @@
 #include <atomic>
 #include <cstdlib>
 #include <limits>
+#include <span>
 
 namespace vantor {
 
@@ -32,7 +33,7 @@ using RepositoryDownload::RemoteRelease;
 namespace {
 
 constexpr auto mainBranch = "main";
-/// Contains a folder for each later release, which is a models root of its own.
+/// A folder in the models root. In it, each later release has a models root of its own: "0001-COMMIT".
 constexpr auto releasesFolder = ".releases";
 
 const AppLogger& logger() {
@@ -44,13 +45,15 @@ void report(const Request& request, double fraction, const DownloadPhase& phase)
     if (request.progressHandler) request.progressHandler({fraction, phase});
 }
 
-/// Returns the models root that all releases of a repository share: "models", even if the request is for
+/// Returns the request's models root or, if that belongs to a later release, the one above it: "models" for
 /// "models/.releases/0001-COMMIT".
-Path usualRoot(const Request& request) {
+Path standardRoot(const Request& request) {
     const Path& given = request.directory;
     const Path parent = files::withoutSlash(given).parent_path();
     return parent.filename() == releasesFolder ? parent.parent_path() : given;
 }
+
+bool isCommit(const std::string& revision) { return HFTreeLister::isHex(revision, 40); }
 
 std::string lastComponent(const std::string& path) { return path.substr(path.rfind('/') + 1); }
 
@@ -61,9 +64,10 @@ bool isInBundle(const std::string& path) {
     return isBundle(path) || path.find(".mlmodelc/") != path.npos || path.find(".mlpackage/") != path.npos;
 }
 
-std::int64_t totalBytes(const std::vector<RemoteFile>& list) {
+/// Returns the size of all files. Unknown sizes, which are negative, count as 0.
+std::int64_t totalBytes(std::span<const RemoteFile> list) {
     std::int64_t total = 0;
-    for (const RemoteFile& file : list)
+    for (const RemoteFile& file : list) // the sum can't overflow
         total += std::clamp<std::int64_t>(file.size, 0, std::numeric_limits<std::int64_t>::max() - total);
     return total;
 }
@@ -76,48 +80,49 @@ std::vector<RemoteFile> listRoot(Repo repo, const std::string& revision,
         [&](const std::string& path, bool isFolder) { return !isFolder && isWanted(path); });
 }
 
-/// Returns the beginning of the hub's paths that local paths don't have, such as "160ms".
-std::optional<std::string> localSubPath(const Request& request) {
+/// Returns the folder of the hub's repository that corresponds to the local folder, such as "160ms", or
+/// nothing if that is the repository's root.
+std::optional<std::string> remoteFolder(const Request& request) {
     return request.subdirectory ? std::nullopt : repoInfo(request.repo).subPath;
 }
 
 /// Returns the hub's files for these names, and the small files that accompany them.
-std::vector<RemoteFile> listVariant(const Request& request, const Names& names, const std::string& version) {
+std::vector<RemoteFile> listVariant(const Request& request, const Names& names, const std::string& revision) {
     const RepoInfo& repo = repoInfo(request.repo);
     std::vector<std::string> patterns;
     for (const std::string& name : names)
         patterns.push_back((repo.subPath ? *repo.subPath + "/" : "") + name + "/");
-    // Without a sub-path, this includes the text files in the repository's root, except for Kokoro's.
+    // Kokoro needs no other text files than those in `names`.
+    const bool includesTextFiles = request.repo != Repo::kokoro;
     auto list = HFTreeLister::listTree(
-        repo.remotePath, version, repo.subPath.value_or(""),
-        RepositoryDownload::repoIncludeRule(repo.subPath, patterns, request.repo != Repo::kokoro));
+        repo.remotePath, revision, repo.subPath.value_or(""),
+        RepositoryDownload::repoIncludeRule(repo.subPath, patterns, includesTextFiles));
     if (!repo.subPath) return list;
 
     // Some settings and vocabularies are in the repository's root, not in the model's folder.
-    Names missing;
+    Names unlisted;
     for (const std::string& name : names)
-        if (!isBundle(name)) missing.insert(lastComponent(name));
+        if (!isBundle(name)) unlisted.insert(lastComponent(name));
     for (const RemoteFile& file : list)
-        if (!isInBundle(file.path)) missing.erase(lastComponent(file.path));
-    if (!missing.empty())
+        if (!isInBundle(file.path)) unlisted.erase(lastComponent(file.path));
+    if (!unlisted.empty())
         for (RemoteFile& file :
-             listRoot(request.repo, version, [&](auto& path) { return missing.contains(path); }))
+             listRoot(request.repo, revision, [&](auto& path) { return unlisted.contains(path); }))
             list.push_back(std::move(file));
     return list;
 }
 
-/// Returns the hub's files in the request's subdirectory. Without a subdirectory, returns the files for
-/// `names`.
-std::vector<RemoteFile> listFiles(const Request& request, const Names& names, const std::string& version) {
-    if (!request.subdirectory) return listVariant(request, names, version);
+/// Returns the hub's files in the request's subdirectory or, if it has none, the files for `names`.
+std::vector<RemoteFile> listFiles(const Request& request, const Names& names, const std::string& revision) {
+    if (!request.subdirectory) return listVariant(request, names, revision);
     return HFTreeLister::listTree(
-        repoInfo(request.repo).remotePath, version, *request.subdirectory,
+        repoInfo(request.repo).remotePath, revision, *request.subdirectory,
         [&](const std::string& path, bool) { return !request.shouldSkip || !request.shouldSkip(path); });
 }
 
 /// Returns whether `name` is the file or a folder that contains it. The name "" stands for all files.
 bool belongsTo(const RemoteFile& file, const std::string& name, const Request& request) {
-    return name.empty() || (file.pathBelow(localSubPath(request)) + "/").starts_with(name + "/");
+    return name.empty() || (file.pathBelow(remoteFolder(request)) + "/").starts_with(name + "/");
 }
 
 /// Returns whether the list has a file for each name.
@@ -135,64 +140,65 @@ std::optional<RemoteRelease> fetchReleaseAt(const std::string& commit, const Req
     try {
         release.files = listFiles(request, names, commit);
     } catch (const DownloadError& error) {
-        // A missing commit is no failure. After a response other than 404, asks the hub whether it still has
-        // the commit.
-        if (error.statusCode != 404 && (RetryPolicy::isRetryable(error) ||
-                                        HFTreeLister::fetchCommit(repoInfo(request.repo).remotePath, commit)))
-            throw;
+        if (RetryPolicy::isRetryable(error)) throw;
+        // Some hubs don't answer with 404 if a commit is missing, so this also asks for the commit itself.
+        const bool isMissing =
+            error.statusCode == 404 || !HFTreeLister::fetchCommit(repoInfo(request.repo).remotePath, commit);
+        if (!isMissing) throw;
+        return std::nullopt;
     }
     return containsAll(release.files, names, request) ? std::optional(release) : std::nullopt;
 }
 
-/// Returns the list, followed by the hub's versions of all other files that the local folder contains. To
-/// decide which local files to keep, all of them must be compared with the hub's.
-std::vector<RemoteFile> withKnownFiles(std::vector<RemoteFile> list, const ModelCache::Contents& known,
-                                       const Request& request, const std::string& version) {
-    const std::optional<std::string> subPath = localSubPath(request);
-    // Returns whether the local folder contains this file, or any file in this folder.
-    const auto belongs = [&](const std::string& path, bool isFolder) {
+/// Completes a list of requested files: adds the hub's versions of all other files that the local folder
+/// contains. Callers need them to find out which of the local files differ from the hub's.
+std::vector<RemoteFile> withLocalFiles(std::vector<RemoteFile> requested, const ModelCache::Contents& local,
+                                       const Request& request, const std::string& revision) {
+    const std::optional<std::string> subPath = remoteFolder(request);
+    // Returns whether the hub's file also exists here or, for a folder, whether any of its files does.
+    const auto isLocal = [&](const std::string& path, bool isFolder) {
         const std::string name = RemoteFile{path}.pathBelow(subPath);
-        if (known.files.contains(name)) return true;
-        const auto leadsTo = [&](const std::string& other) {
+        if (local.files.contains(name)) return true;
+        const auto isParentOf = [&](const std::string& other) {
             return isFolder && other.starts_with(name + "/");
         };
-        return std::any_of(known.bundles.begin(), known.bundles.end(),
+        return std::any_of(local.bundles.begin(), local.bundles.end(),
                            [&](const std::string& bundle) {
-                               return name == bundle || name.starts_with(bundle + "/") || leadsTo(bundle);
+                               return name == bundle || name.starts_with(bundle + "/") || isParentOf(bundle);
                            }) ||
-               std::any_of(known.files.begin(), known.files.end(), leadsTo);
+               std::any_of(local.files.begin(), local.files.end(), isParentOf);
     };
-    auto published =
-        HFTreeLister::listTree(repoInfo(request.repo).remotePath, version, subPath.value_or(""), belongs);
+    auto others =
+        HFTreeLister::listTree(repoInfo(request.repo).remotePath, revision, subPath.value_or(""), isLocal);
 
     if (subPath) {
-        Names missing;
-        // Some local files are from the repository's root, not from the model's folder.
-        for (const std::string& name : known.files)
-            if (name.find('/') == name.npos) missing.insert(name);
-        for (const auto* listed : {&list, &published})
-            for (const RemoteFile& file : *listed) missing.erase(file.pathBelow(subPath));
-        if (!missing.empty())
+        // Local files that the hub doesn't list in the model's folder may be from the repository's root.
+        Names unlisted;
+        for (const std::string& name : local.files)
+            if (name.find('/') == name.npos) unlisted.insert(name);
+        for (const auto* list : {&requested, &others})
+            for (const RemoteFile& file : *list) unlisted.erase(file.pathBelow(subPath));
+        if (!unlisted.empty())
             for (RemoteFile& file :
-                 listRoot(request.repo, version, [&](auto& path) { return missing.contains(path); }))
-                published.push_back(std::move(file));
+                 listRoot(request.repo, revision, [&](auto& path) { return unlisted.contains(path); }))
+                others.push_back(std::move(file));
     }
-    for (RemoteFile& file : published)
-        if (std::none_of(list.begin(), list.end(), [&](auto& other) { return other.path == file.path; }))
-            list.push_back(std::move(file));
-    return list;
+    for (RemoteFile& file : others)
+        if (std::ranges::find(requested, file.path, &RemoteFile::path) == requested.end())
+            requested.push_back(std::move(file));
+    return requested;
 }
 
-std::string addressOf(const RemoteFile& file, const Request& request, const std::string& version) {
+std::string addressOf(const RemoteFile& file, const Request& request, const std::string& revision) {
     return ModelRegistry::resolveModel(repoInfo(request.repo).remotePath,
-                                       platform::Url::encodedPath(file.path), version);
+                                       platform::Url::encodedPath(file.path), revision);
 }
 
-/// Returns whether another local release has the same file. If so, links it to `destination`, so that nothing
-/// is downloaded.
+/// If the folder of another release has the same file, links it to `destination`, so that nothing is
+/// downloaded. Returns whether there is one.
 bool linkFromOtherRelease(const RemoteFile& file, const Path& destination, const Request& request) {
-    for (const Path& folder : RepositoryDownload::foldersOf(request)) {
-        const Path other = ModelCache::localPath(file, folder, localSubPath(request));
+    for (const Path& folder : RepositoryDownload::allFolders(request)) {
+        const Path other = ModelCache::localPath(file, folder, remoteFolder(request));
         if (other == destination || !ModelCache::hasMatchingContent(file, other)) continue;
         files::linkOrCopy(other, destination);
         return true;
@@ -200,16 +206,16 @@ bool linkFromOtherRelease(const RemoteFile& file, const Path& destination, const
     return false;
 }
 
-/// Stores a file at its destination. Gets it from another local release if that has the same file, otherwise
-/// from the hub.
+/// Stores a file at its destination. Gets it from the folder of another release if that has the same file,
+/// otherwise from the hub.
 void fetch(const RemoteFile& file, const Path& destination, const Path& partialFile, const Request& request,
-           const std::string& version, const BytesHandler& onProgress) {
+           const std::string& revision, const BytesHandler& onProgress) {
     ModelCache::createDirectoryRobustly(destination.parent_path());
     if (files::isFolder(destination)) ModelCache::discard(destination);
     if (file.size == 0) return files::write(destination, "");
     if (!request.forceDownload && linkFromOtherRelease(file, destination, request)) return;
     files::createFolder(partialFile.parent_path());
-    const std::string url = addressOf(file, request, version);
+    const std::string url = addressOf(file, request, revision);
     files::replace(FileDownloader::download(HFClient::request(url, request.config.timeout), file.path,
                                             {.expectedSize = file.size,
                                              .contentID = file.contentID,
@@ -220,55 +226,56 @@ void fetch(const RemoteFile& file, const Path& destination, const Path& partialF
 }
 
 /// Downloads a variant's files one after the other.
-void fetchSequentially(const Request& request, const RemoteRelease& published,
+void fetchSequentially(const Request& request, const RemoteRelease& release,
                        const std::vector<Path>& destinations, ModelCache::PendingModels& pending) {
-    const auto& list = published.files;
+    const std::span list(release.files);
     // The download is the first half of the progress. The second is for opening the models.
-    const ProgressReporter reporter{request.progressHandler, 0.5};
+    const ProgressReporter reporter{.handler = request.progressHandler, .downloadPhaseWeight = 0.5};
     const std::int64_t total = totalBytes(list);
     const int count = int(list.size());
-    std::int64_t completed = 0;
     for (int i = 0; i < count; ++i) {
         const RemoteFile& file = list[std::size_t(i)];
         const Path& destination = destinations[std::size_t(i)];
-        const bool isMissing = request.forceDownload || !files::exists(destination);
-        if (isMissing) {
-            platform::checkCancellation();
-            fetch(file, destination, pending.partialFile(destination), request, published.version,
-                  reporter.liveBytesCallback(completed, total, i, count));
-            pending.markComplete(destination);
-        }
-        completed += std::clamp<std::int64_t>(file.size, 0, total - completed);
-        if (!isMissing || file.size == 0) continue;
+        if (!request.forceDownload && files::exists(destination)) continue;
+        platform::checkCancellation();
+        const std::int64_t bytesBefore = totalBytes(list.first(std::size_t(i)));
+        fetch(file, destination, pending.partialFile(destination), request, release.revision,
+              reporter.liveBytesCallback(bytesBefore, total, i, count));
+        pending.markComplete(destination);
+        if (file.size == 0) continue; // nothing was transferred
+        const int completedFiles = i + 1;
         // Logs every tenth file, and the last one.
-        if ((i + 1) % 10 == 0 || i + 1 == count)
-            logger().info(fmt::format("Downloaded {}/{} files", i + 1, count));
-        reporter.reportDownload(i + 1, count, completed, total);
+        if (completedFiles % 10 == 0 || completedFiles == count)
+            logger().info(fmt::format("Downloaded {}/{} files", completedFiles, count));
+        reporter.reportDownload(completedFiles, count, totalBytes(list.first(std::size_t(i) + 1)), total);
     }
 }
 
 /// Downloads a subdirectory's files, several at a time.
-void fetchConcurrently(const Request& request, const RemoteRelease& published,
+void fetchConcurrently(const Request& request, const RemoteRelease& release,
                        const std::vector<Path>& destinations, ModelCache::PendingModels& pending) {
-    const auto& list = published.files;
+    const auto& list = release.files;
     const int count = int(list.size());
     report(request, count > 0 ? 0 : 1, downloadPhase::Downloading{0, count});
-    ConcurrentProgress progress({request.progressHandler, 1}, totalBytes(list), count);
+    ConcurrentProgress progress({.handler = request.progressHandler, .downloadPhaseWeight = 1},
+                                totalBytes(list), count);
     std::atomic<std::size_t> next = 0;
     // Several tasks run this function at the same time. Each takes the next file until there are none left.
     const auto fetchRemaining = [&] {
-        for (std::size_t i; (i = next++) < list.size();) {
+        while (true) {
+            const std::size_t i = next++;
+            if (i >= list.size()) return;
             platform::checkCancellation();
             const RemoteFile& file = list[i];
-            const bool isNew = request.forceDownload || !files::exists(destinations[i]);
-            if (isNew) {
-                fetch(file, destinations[i], pending.partialFile(destinations[i]), request, published.version,
+            const bool isWanted = request.forceDownload || !files::exists(destinations[i]);
+            if (isWanted) {
+                fetch(file, destinations[i], pending.partialFile(destinations[i]), request, release.revision,
                       file.size > 0 ? progress.liveBytesCallback(int(i)) : BytesHandler());
                 pending.markComplete(destinations[i]);
             }
             const int completed = progress.fileCompleted(int(i), file.size);
             // Logs every fifth file, and the last one.
-            if (isNew && (completed % 5 == 0 || completed == count))
+            if (isWanted && (completed % 5 == 0 || completed == count))
                 logger().info(
                     fmt::format("Downloaded {}/{} {} files", completed, count, *request.subdirectory));
         }
@@ -276,13 +283,13 @@ void fetchConcurrently(const Request& request, const RemoteRelease& published,
     platform::TaskGroup<> transfers;
     for (int i = 0; i < std::min(count, std::max(1, request.config.maxConcurrentFiles)); ++i)
         transfers.add(fetchRemaining);
-    transfers.results();
+    transfers.results(); // waits until all have ended, and throws if one has failed
 }
 
 /// Downloads the files of a release that are missing from the folder. Reports the progress also to those who
 /// wait for the lock.
-void complete(Request request, const Names& names, const RemoteRelease& release, const Path& folder,
-              const Lock& lock) {
+void completeFolder(Request request, const Names& names, const RemoteRelease& release, const Path& folder,
+                    const Lock& lock) {
     request.progressHandler = [&lock, handler = request.progressHandler](const DownloadProgress& progress) {
         lock.report(progress.fractionCompleted);
         if (handler) handler(progress);
@@ -292,53 +299,60 @@ void complete(Request request, const Names& names, const RemoteRelease& release,
                       : fmt::format("Found {} files to download", release.files.size()));
     std::vector<Path> destinations;
     for (const RemoteFile& file : release.files)
-        destinations.push_back(ModelCache::localPath(file, folder, localSubPath(request)));
+        destinations.push_back(ModelCache::localPath(file, folder, remoteFolder(request)));
     ModelCache::PendingModels pending(folder, destinations,
                                       request.subdirectory ? Names{*request.subdirectory} : names,
-                                      !repoInfo(request.repo).hasOptionalModelData);
-    (request.subdirectory ? fetchConcurrently : fetchSequentially)(request, release, destinations, pending);
+                                      repoInfo(request.repo).needsCoremldataBin);
+    if (request.subdirectory)
+        fetchConcurrently(request, release, destinations, pending);
+    else
+        fetchSequentially(request, release, destinations, pending);
     ModelCache::verifyModelsPresent(folder, names);
-    ModelCache::removeReplacements(folder);
+    ModelCache::removeUnfinishedReplacements(folder);
     const std::string& name = repoInfo(request.repo).folderName;
     logger().info(request.subdirectory ? fmt::format("Downloaded {} from {}", *request.subdirectory, name)
                                        : "Downloaded all required models for " + name);
 }
 
-/// Returns whether the folder's files belong to this release. If no commit is recorded for the folder,
-/// compares its files with the hub's, and records the release if they are identical. `damaged` are the files
-/// that differ. One is accepted, but several may mean that the folder has another release.
-bool containsRelease(const RemoteRelease& release, const Path& folder, const Request& request,
-                     const std::vector<RemoteFile>& damaged = {}) {
+/// Returns whether the folder's files belong to this release. If no commit is recorded for the folder, finds
+/// out by comparing its files with the hub's, and records the release if they are the same.
+///
+/// `damaged` are files that are known to differ. A single one is ignored, but several may mean that the
+/// folder has another release.
+bool confirmRelease(const RemoteRelease& release, const Path& folder, const Request& request,
+                    const std::vector<RemoteFile>& damaged = {}) {
     if (!ModelCache::hasRevision(folder, mainBranch)) return false;
     const std::string id = release.id();
     if (ModelCache::release(folder) == id) return true;
     if (ModelCache::commit(folder) || damaged.size() > 1) return false;
     if (const auto contents = ModelCache::contents(folder); !contents.isEmpty()) {
-        auto files = withKnownFiles(release.files, contents, request, release.version);
-        if (!ModelCache::containsOnly(folder, files, localSubPath(request), damaged)) return false;
+        const auto files = withLocalFiles(release.files, contents, request, release.revision);
+        if (!ModelCache::containsOnly(folder, files, remoteFolder(request), damaged)) return false;
     }
     files::createFolder(folder);
     ModelCache::recordRelease(folder, id);
     return true;
 }
 
-/// Returns the newest folder if its files belong to this release. Otherwise, creates a folder for the
-/// release.
+/// Returns the newest folder if its files belong to this release. Otherwise, creates a folder for it.
 Path folderFor(const RemoteRelease& release, const Request& request, const Names& names) {
-    const Path newest = RepositoryDownload::foldersOf(request).front();
-    if (containsRelease(release, newest, request)) return newest;
+    const Path newest = RepositoryDownload::allFolders(request).front();
+    if (confirmRelease(release, newest, request)) return newest;
     for (const std::string& name : names)
         if (!containsAll(release.files, {name}, request)) throw DownloadError::modelNotFound(name);
-    const Path releases = usualRoot(request) / releasesFolder;
+    const Path releases = standardRoot(request) / releasesFolder;
     files::createFolder(releases);
-    // Folders of releases begin with a number, such as "0007-". The new one gets the next number.
-    int last = 0;
+    // Names of releases begin with a number, such as "0007-". The new one gets the next number.
+    int number = 0;
     for (const Path& other : files::list(releases))
-        last = std::max(last, std::atoi(other.filename().c_str()));
+        number = std::max(number, std::atoi(other.filename().c_str()));
     Path root;
     std::error_code failure;
-    do { // another repository may have taken the number meanwhile
-        root = releases / fmt::format("{:04}-{}", ++last, release.id());
+    // Several entries of Repo can be folders of the same repository, and so have the same commit. If one of
+    // them is downloaded at the same time, it may have taken the name.
+    do {
+        ++number;
+        root = releases / fmt::format("{:04}-{}", number, release.id());
     } while (!std::filesystem::create_directory(root, failure) && !failure);
     if (failure) throw platform::FileError("create", root, failure.value());
     const Path folder = root / repoInfo(request.repo).folderName;
@@ -347,8 +361,8 @@ Path folderFor(const RemoteRelease& release, const Request& request, const Names
     return folder;
 }
 
-/// Returns `names` and the files of the request's variant.
-Names allNames(const Request& request, const Names& names) {
+/// Returns `names` and, unless the request is for a subdirectory, the files of its variant.
+Names withVariantFiles(const Request& request, const Names& names) {
     Names all = names;
     if (!request.subdirectory) all.merge(ModelNames::getRequiredModelNames(request.repo, request.variant));
     return all;
@@ -367,80 +381,81 @@ void RepositoryDownload::requireNetwork(const Request& request) {
                                          ")");
 }
 
-Path RepositoryDownload::usualFolder(const Request& request) {
-    return usualRoot(request) / repoInfo(request.repo).folderName;
+Path RepositoryDownload::standardFolder(const Request& request) {
+    return standardRoot(request) / repoInfo(request.repo).folderName;
 }
 
-std::vector<Path> RepositoryDownload::foldersOf(const Request& request) {
-    const Path releases = usualRoot(request) / releasesFolder, name = repoInfo(request.repo).folderName;
+std::vector<Path> RepositoryDownload::allFolders(const Request& request) {
+    const Path releases = standardRoot(request) / releasesFolder, name = repoInfo(request.repo).folderName;
     std::vector<Path> folders;
     if (files::isFolder(releases))
-        for (const Path& release : files::list(releases))
-            if (!release.filename().string().starts_with('.') && files::isFolder(release / name))
-                folders.push_back(release / name);
+        for (const Path& root : files::list(releases))
+            if (!root.filename().string().starts_with('.') && files::isFolder(root / name))
+                folders.push_back(root / name);
     // The newest release has the highest number, so it was last.
     std::ranges::reverse(folders);
-    const Path usual = usualFolder(request);
-    const auto release = ModelCache::release(usual);
-    // If no other folder has the same release, the usual folder comes last.
-    folders.insert(release ? std::ranges::find(folders, release, ModelCache::release) : folders.end(), usual);
+    // The standard folder comes before the first folder with the same release. If there is none, its release
+    // is the oldest, so it comes last.
+    const auto release = ModelCache::release(standardFolder(request));
+    const auto position = release ? std::ranges::find(folders, release, ModelCache::release) : folders.end();
+    folders.insert(position, standardFolder(request));
     return folders;
 }
 
 std::vector<std::string> RepositoryDownload::missingFiles(Repo repo, const Path& folder, const Names& names) {
-    return ModelCache::incompleteFiles(folder, names, !repoInfo(repo).hasOptionalModelData);
+    return ModelCache::incompleteFiles(folder, names, repoInfo(repo).needsCoremldataBin);
 }
 
 bool RepositoryDownload::discard(const Request& request, const Path& folder) {
-    const Path releases = usualRoot(request) / releasesFolder;
-    // A later release is removed with its models root. For the usual folder, the relative path begins with
-    // "..".
-    const Path release = *folder.lexically_relative(releases).begin();
     const bool existed = files::exists(folder);
-    ModelCache::discard(release == ".." ? folder : releases / release);
-    ModelCache::removeReplacements(folder);
+    // Any other folder has a models root of its own, which is removed with it.
+    const bool isStandard = folder == standardFolder(request);
+    ModelCache::discard(isStandard ? folder : ModelHub::rootOf(request.repo, folder).value());
+    ModelCache::removeUnfinishedReplacements(folder);
     return existed;
 }
 
 void RepositoryDownload::removeLeftovers(const Request& request) {
-    const Path releases = usualRoot(request) / releasesFolder;
+    const Path releases = standardRoot(request) / releasesFolder;
     if (!files::isFolder(releases)) return;
-    for (const Path& release : files::list(releases))
-        if (release.filename().string().starts_with('.')) files::remove(release);
+    for (const Path& root : files::list(releases))
+        if (root.filename().string().starts_with('.')) files::remove(root); // see ModelCache::discard
 }
 
-void RepositoryDownload::download(const Request& request, const Names& extraNames, const Lock& lock) {
+void RepositoryDownload::download(const Request& request, const Names& names, const Lock& lock) {
     requireNetwork(request);
-    const Names names = allNames(request, extraNames);
+    const Names allNames = withVariantFiles(request, names);
     if (!request.subdirectory)
         logger().info("Downloading " + repoInfo(request.repo).folderName + " from HuggingFace...");
     report(request, 0, downloadPhase::Listing{});
 
     const std::string revision = expectedRevision(request.repo);
-    // Revisions other than "main" have only the usual folder.
     if (revision != mainBranch) {
-        const RemoteRelease release{revision, listFiles(request, names, revision)};
-        if (const auto legacy = ModelCache::legacyCacheContents(lock.folder(), revision))
-            ModelCache::adoptLegacyCache(lock.folder(), revision,
-                                         withKnownFiles(release.files, *legacy, request, revision),
-                                         localSubPath(request));
-        ModelCache::prepareForDownload(lock.folder(), revision);
-        return complete(request, names, release, lock.folder(), lock);
+        // Only "main" has releases. Any other revision has a single folder.
+        const Path& folder = lock.folder();
+        const RemoteRelease release{revision, listFiles(request, allNames, revision)};
+        // A folder from an old version of this program may contain files of another revision.
+        if (const auto legacyContents = ModelCache::legacyCacheContents(folder, revision)) {
+            const auto hubFiles = withLocalFiles(release.files, *legacyContents, request, revision);
+            ModelCache::adoptLegacyCache(folder, revision, hubFiles, remoteFolder(request));
+        }
+        ModelCache::prepareForDownload(folder, revision);
+        return completeFolder(request, allNames, release, folder, lock);
     }
     if (!request.forceDownload) {
         // Begins with the folder that lacks the fewest files.
-        std::vector<Path> folders = foldersOf(request);
+        std::vector<Path> folders = allFolders(request);
         std::ranges::stable_sort(
-            folders, {}, [&](auto& folder) { return missingFiles(request.repo, folder, names).size(); });
+            folders, {}, [&](auto& folder) { return missingFiles(request.repo, folder, allNames).size(); });
         for (const Path& folder : folders) {
             try {
                 const auto commit = ModelCache::commit(folder);
-                const auto release = commit ? fetchReleaseAt(*commit, request, names) : std::nullopt;
+                const auto release = commit ? fetchReleaseAt(*commit, request, allNames) : std::nullopt;
                 if (!release) continue;
-                complete(request, names, *release, folder, lock);
-                if (ModelHub::findFiles(request, extraNames)) return;
+                completeFolder(request, allNames, *release, folder, lock);
+                if (ModelHub::findFiles(request, names)) return;
             } catch (const DownloadError& error) {
-                if (RetryPolicy::isRetryable(error)) throw;
+                if (RetryPolicy::isRetryable(error)) throw; // the folder isn't at fault
                 logger().warning(fmt::format("{} can't be completed. {}", folder.string(), error.what()));
             }
         }
@@ -449,19 +464,19 @@ void RepositoryDownload::download(const Request& request, const Names& extraName
 }
 
 RemoteRelease RepositoryDownload::fetchNewestRelease(const Request& request, const Names& names) {
-    std::string version = expectedRevision(request.repo);
-    if (version == mainBranch)
-        version = HFTreeLister::fetchCommit(repoInfo(request.repo).remotePath, version).value_or(version);
-    RemoteRelease newest{version, listFiles(request, allNames(request, names), version)};
-    // Without a commit, changes can only be noticed by the files' digests or ETags.
-    if (!HFTreeLister::isHex(version, 40))
+    std::string revision = expectedRevision(request.repo);
+    if (revision == mainBranch)
+        revision = HFTreeLister::fetchCommit(repoInfo(request.repo).remotePath, revision).value_or(revision);
+    RemoteRelease newest{revision, listFiles(request, withVariantFiles(request, names), revision)};
+    // Without a commit, changes can only be noticed by the files' digests or version tags.
+    if (!isCommit(revision))
         for (const RemoteFile& file : newest.files)
             if (!file.contentID && file.size != 0)
-                newest.tags += HFTreeLister::fetchEtag(addressOf(file, request, version)) + "\n";
+                newest.tags += HFTreeLister::fetchVersionTag(addressOf(file, request, revision)) + "\n";
     return newest;
 }
 
-std::string RemoteRelease::id() const { return HFTreeLister::isHex(version, 40) ? version : fingerprint(); }
+std::string RemoteRelease::id() const { return isCommit(revision) ? revision : fingerprint(); }
 
 std::string RemoteRelease::fingerprint() const {
     platform::Digest digest(platform::Digest::Kind::sha256);
@@ -474,61 +489,68 @@ std::string RemoteRelease::fingerprint() const {
 
 Path RepositoryDownload::update(const Request& request, const Names& names, const RemoteRelease& newest,
                                 const Lock& lock) {
-    const Names all = allNames(request, names);
-    const Path folder = folderFor(newest, request, all);
-    complete(request, all, newest, folder, lock);
+    const Names allNames = withVariantFiles(request, names);
+    const Path folder = folderFor(newest, request, allNames);
+    completeFolder(request, allNames, newest, folder, lock);
     return folder;
 }
 
 bool RepositoryDownload::repair(const Request& request, const Names& names, const Path& folder,
                                 const RemoteRelease& newest, const Lock& lock) {
-    const Names all = allNames(request, names);
+    const Names allNames = withVariantFiles(request, names);
     // Returns the requested files of a release that are missing from the folder or differ there.
-    const auto differing = [&](const RemoteRelease& release) {
+    const auto differencesFrom = [&](const RemoteRelease& release) {
         const auto isWanted = [&](const RemoteFile& file) {
             return std::ranges::any_of(names, [&](auto& name) { return belongsTo(file, name, request); });
         };
-        RemoteRelease result{release.version};
+        RemoteRelease differences{release.revision};
         for (const RemoteFile& file : release.files)
             if (isWanted(file) && !ModelCache::hasMatchingContent(
-                                      file, ModelCache::localPath(file, folder, localSubPath(request))))
-                result.files.push_back(file);
-        return result;
+                                      file, ModelCache::localPath(file, folder, remoteFolder(request))))
+                differences.files.push_back(file);
+        return differences;
     };
-    const auto replace = [&](const RemoteRelease& damaged) {
+    const auto downloadAgain = [&](const RemoteRelease& damaged) {
         logger().info("Fetching what is damaged anew…");
         Request forcedRequest = request;
         forcedRequest.forceDownload = true;
-        complete(forcedRequest, names, damaged, folder, lock);
-        return true;
+        completeFolder(forcedRequest, names, damaged, folder, lock);
     };
-    // If the folder should have the newest release, files that differ from it are damaged. Otherwise, they
-    // are compared with the folder's own release.
-    const RemoteRelease others = differing(newest);
-    if (expectedRevision(request.repo) != mainBranch ||
-        (folder == foldersOf(request).front() && containsRelease(newest, folder, request, others.files)))
-        return !others.files.empty() && replace(others);
+    const RemoteRelease differing = differencesFrom(newest);
+    const bool isNewestFolder = folder == allFolders(request).front();
+    const bool hasNewestRelease =
+        expectedRevision(request.repo) != mainBranch || // then there is only one release
+        (isNewestFolder && confirmRelease(newest, folder, request, differing.files));
+    if (hasNewestRelease) {
+        if (differing.files.empty()) return false; // nothing is damaged
+        downloadAgain(differing);
+        return true;
+    }
+    // Otherwise, the files are compared with the folder's own release.
     if (const auto commit = ModelCache::commit(folder))
-        if (const auto own = fetchReleaseAt(*commit, request, all))
-            if (const RemoteRelease damaged = differing(*own); !damaged.files.empty())
-                return replace(damaged);
+        if (const auto ownRelease = fetchReleaseAt(*commit, request, allNames))
+            if (const RemoteRelease damaged = differencesFrom(*ownRelease); !damaged.files.empty()) {
+                downloadAgain(damaged);
+                return true;
+            }
     // No file is damaged. The newest release can only help if it has other files.
-    if (others.files.empty() || !containsAll(newest.files, all, request)) return false;
+    if (differing.files.empty() || !containsAll(newest.files, allNames, request)) return false;
     logger().info("Trying the newest release…");
-    update(request, all, newest, lock);
+    update(request, allNames, newest, lock);
     return true;
 }
 
 HFTreeLister::IncludeRule RepositoryDownload::repoIncludeRule(const std::optional<std::string>& subPath,
                                                               const std::vector<std::string>& patterns,
-                                                              bool sweepsRootMetadata) {
+                                                              bool includesTextFiles) {
     const auto any = [patterns](const auto& matches) {
         return std::any_of(patterns.begin(), patterns.end(), matches);
     };
+    // Returns whether a file or folder is inside a requested folder.
     const auto isBelowPattern = [any](const std::string& path) {
         return any([&](const std::string& pattern) { return path.starts_with(pattern); });
     };
-    // Returns whether a folder contains requested files.
+    // Returns whether a folder is requested, or contains something that is. Patterns end with a "/".
     const auto leadsToPattern = [any](const std::string& path) {
         return any([&](const std::string& pattern) { return pattern.starts_with(path + "/"); });
     };
@@ -537,22 +559,23 @@ HFTreeLister::IncludeRule RepositoryDownload::repoIncludeRule(const std::optiona
         return [=](const std::string& path, bool isFolder) {
             if (patterns.empty() || isBelowPattern(path)) return true;
             if (isFolder) return leadsToPattern(path);
-            return any([&](const std::string& pattern) { return pattern == path + "/"; }) ||
-                   (sweepsRootMetadata && (path.ends_with(".json") || path.ends_with(".txt")));
+            const bool isRequested = any([&](const std::string& pattern) { return pattern == path + "/"; });
+            return isRequested || (includesTextFiles && (path.ends_with(".json") || path.ends_with(".txt")));
         };
-    // With a sub-path, only files inside it are needed: the requested ones, and small files next to the
-    // models.
+    // With a sub-path, only files inside it are needed.
     return [=, prefix = *subPath + "/"](const std::string& path, bool isFolder) {
         const bool isInside = path.starts_with(prefix);
         if (isFolder) {
-            if (isInBundle(path) && !patterns.empty())
-                return isBelowPattern(path + "/") || leadsToPattern(path);
-            return isInside || path + "/" == prefix || isBelowPattern(path) || leadsToPattern(path);
+            if (isBelowPattern(path) || leadsToPattern(path)) return true;
+            // Any other folder may contain settings or vocabularies, except the models that aren't requested.
+            const bool isOtherModel = isInBundle(path) && !patterns.empty();
+            return !isOtherModel && (isInside || path + "/" == prefix);
         }
         if (!isInside) return false;
         if (patterns.empty() || isBelowPattern(path)) return true;
-        return !isInBundle(path) &&
-               (path.ends_with(".json") || path.ends_with(".model") || path.ends_with(".bin"));
+        const bool canBeSettings =
+            path.ends_with(".json") || path.ends_with(".model") || path.ends_with(".bin");
+        return canBeSettings && !isInBundle(path);
     };
 }
 

@@ -24,7 +24,7 @@ bool isTransient(HttpError::Case kind) {
     case HttpError::Case::refused:
     case HttpError::Case::connectionLost:
     case HttpError::Case::offline:
-    case HttpError::Case::tls:
+    case HttpError::Case::tls: // a broken handshake; a wrong certificate is another case
     case HttpError::Case::proxyMissing:
         return true;
     default:

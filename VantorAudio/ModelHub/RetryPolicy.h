@@ -22,8 +22,7 @@ struct RetryAfterHint : std::exception {
     double retryAfter; ///< seconds
 };
 
-/// Returns whether a retry may help. It may after most network errors, a broken transfer, or if the hub is
-/// busy.
+/// Returns whether a retry may help: if the hub is busy, and after broken transfers and most network errors.
 bool isRetryable(const std::exception& error);
 /// Returns whether the error is a CancellationError, or has one nested in it.
 bool isCancellation(const std::exception& error);
@@ -48,7 +47,7 @@ auto withRetry(const std::string& label, int maxAttempts, double minBackoff, con
                 delayAfter(hint.underlying, hint.retryAfter, label, attempt, maxAttempts, minBackoff, logger);
             if (!delay) throw hint.underlying;
         } catch (const std::exception& error) {
-            delay = delayAfter(error, 0, label, attempt, maxAttempts, minBackoff, logger);
+            delay = delayAfter(error, /*retryAfter=*/0, label, attempt, maxAttempts, minBackoff, logger);
             if (!delay) throw;
         }
         platform::sleepSeconds(*delay);

@@ -31,14 +31,14 @@ constexpr int standardOverlapFrames = 25; ///< encoder frames that two windows s
 constexpr int duplicateFrameTolerance = 25;
 
 constexpr double highWERThreshold = 0.15; ///< word error rate from which a transcript counts as poor
-constexpr float minConfidence = 0.1f;     ///< lowest confidence of a whole transcript
-constexpr float maxConfidence = 1;
+/// The confidence of a whole transcript is limited to this range.
+constexpr float minConfidence = 0.1f, maxConfidence = 1;
 
 constexpr std::string_view sentencePieceWordBoundary = "▁"; ///< U+2581
 constexpr std::string_view sentencePieceUnknownToken = "<unk>";
 
-/// The ids of the tokens that end a sentence, in the vocabulary of the European model. Used until models are
-/// loaded.
+/// The ids of the tokens that end a sentence in the vocabulary of Repo::parakeetV3. These are the defaults
+/// until a model's own vocabulary is loaded.
 constexpr std::array<int, 3> punctuationTokens{7883, 7956, 8020};
 constexpr std::array<std::string_view, 6> sentenceFinalPunctuation{".", "?", "!", "。", "？", "！"};
 

@@ -7,7 +7,8 @@
 
 namespace vantor {
 
-/// An error of a recogniser. The models, files and the hub have error classes of their own.
+/// An error of a recogniser. Many functions also throw errors of models, files and the hub, which have
+/// classes of their own.
 class ASRError : public platform::Error {
 public:
     enum class Case {
@@ -15,9 +16,9 @@ public:
         unsupportedPlatform,
         streamingConversionFailed,
         fileAccessFailed,
-        encoderInstantiationFailed, ///< the encoder was loaded, but computes nothing
+        encoderInstantiationFailed, ///< despite its name: the encoder was created, but returns only zeros
         notInitialized,             ///< no models are loaded
-        invalidAudioData,           ///< the sound is too short
+        invalidAudioData,           ///< the sound is shorter than `minimumAudioDurationSeconds`
         modelLoadFailed,
         modelCompilationFailed,
     };

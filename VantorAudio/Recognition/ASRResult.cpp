@@ -60,7 +60,7 @@ Json WordTiming::toJson() const {
 std::vector<WordWithTokens> joinTokensIntoWords(std::span<const TokenTiming> tokens) {
     std::vector<WordWithTokens> words;
     WordWithTokens word;
-    const auto close = [&] {
+    const auto finishWord = [&] {
         std::string& text = word.timing.word;
         text = platform::text::trimmed(text, platform::text::Space::blanks);
         if (!text.empty()) words.push_back(std::move(word));
@@ -69,16 +69,18 @@ std::vector<WordWithTokens> joinTokensIntoWords(std::span<const TokenTiming> tok
     for (int i = 0; i < int(tokens.size()); ++i) {
         const TokenTiming& token = tokens[std::size_t(i)];
         if (token.token.empty() || token.token == "<blank>" || token.token == "<pad>") continue;
-        // After a token that is only "▁", the word starts with the next token.
-        if (isWordBoundary(token.token) || word.timing.word.empty()) {
-            close();
+        // After a token that is only "▁", the word has no text yet. It then begins with the next token
+        // instead.
+        const bool hasText = !word.timing.word.empty();
+        if (isWordBoundary(token.token) || !hasText) {
+            finishWord();
             word.timing.startTime = token.startTime;
         }
         word.timing.word += stripWordBoundaryPrefix(token.token);
         word.timing.endTime = token.endTime;
         word.tokens.push_back(i);
     }
-    close();
+    finishWord();
     return words;
 }
 

@@ -64,7 +64,7 @@ struct RescoringResult {
 /// The transcription of a recording.
 struct ASRResult {
     std::string text;
-    float confidence = 0;      ///< 0.1 to 1
+    float confidence = 0;      ///< from ASRConstants::minConfidence to 1
     double duration = 0;       ///< seconds of sound
     double processingTime = 0; ///< seconds
     std::optional<std::vector<TokenTiming>> tokenTimings = {};

@@ -20,6 +20,7 @@ std::vector<std::string_view> mergePairs(std::vector<std::string_view> symbols, 
         std::vector<std::string_view> merged;
         for (std::size_t i = 0; i < symbols.size(); ++i) {
             if (i + 1 < symbols.size() && symbols[i] == left && symbols[i + 1] == right) {
+                // The symbols are neighbours in the original text, so a single view can cover both.
                 merged.emplace_back(symbols[i].data(), left.size() + right.size());
                 ++i;
             } else {

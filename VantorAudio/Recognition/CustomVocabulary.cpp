@@ -26,14 +26,14 @@ using platform::Path;
 namespace {
 
 /// Returns the value, limited to the range from 0 to 1. NaN counts as 0.
-float clampToUnit(float value) { return value > 1 ? 1 : value > 0 ? value : 0; }
+float clampToUnit(float value) { return value > 0 ? std::min(value, 1.0f) : 0; }
 
 bool isControl(char32_t codePoint) {
     const auto category = codepoints::category(codePoint);
     return category == codepoints::Category::control || category == codepoints::Category::format;
 }
 
-bool isUsual(char32_t codePoint) {
+bool isUsualInTerms(char32_t codePoint) {
     return codepoints::isLetter(codePoint) || codepoints::isMark(codePoint) ||
            codepoints::isWhiteSpace(codePoint) || codePoint == '-' || codePoint == '\'';
 }
@@ -43,7 +43,8 @@ struct SanitizedTerm {
     std::vector<std::string> warnings;
 };
 
-/// Removes tabs and line breaks. The warnings tell what may keep the term from being recognised.
+/// Removes tabs and line breaks, but no other control characters. The warnings tell what may keep the term
+/// from being recognised.
 SanitizedTerm sanitizeVocabularyTerm(std::string_view term) {
     std::u32string letters = platform::utf8::codePoints(term);
     std::vector<std::string> warnings;
@@ -60,7 +61,7 @@ SanitizedTerm sanitizeVocabularyTerm(std::string_view term) {
             return codepoints::category(letter) == codepoints::Category::decimalNumber;
         }))
         warnings.emplace_back("contains numbers");
-    if (!std::ranges::all_of(letters, isUsual)) warnings.emplace_back("contains unusual characters");
+    if (!std::ranges::all_of(letters, isUsualInTerms)) warnings.emplace_back("contains unusual characters");
     return {std::move(sanitized), std::move(warnings)};
 }
 
@@ -77,18 +78,18 @@ std::string_view trimmed(std::string_view line) { return text::trimmed(line, tex
 
 } // namespace
 
-CustomVocabularyTerm::CustomVocabularyTerm(std::string canonical, std::optional<float> boost,
-                                           std::vector<std::string> others,
-                                           std::optional<std::vector<int>> tokens,
-                                           std::optional<std::vector<int>> ctcTokens,
-                                           std::optional<float> similarity)
-    : text(std::move(canonical)),
-      weight(boost),
-      aliases(std::move(others)),
-      tokenIds(std::move(tokens)),
-      ctcTokenIds(std::move(ctcTokens)),
+CustomVocabularyTerm::CustomVocabularyTerm(std::string givenText, std::optional<float> givenWeight,
+                                           std::vector<std::string> givenAliases,
+                                           std::optional<std::vector<int>> givenTokenIds,
+                                           std::optional<std::vector<int>> givenCtcTokenIds,
+                                           std::optional<float> givenMinSimilarity)
+    : text(std::move(givenText)),
+      weight(givenWeight),
+      aliases(std::move(givenAliases)),
+      tokenIds(std::move(givenTokenIds)),
+      ctcTokenIds(std::move(givenCtcTokenIds)),
       textLowercased(platform::text::lowercased(text)) {
-    if (similarity) minSimilarity = clampToUnit(*similarity);
+    if (givenMinSimilarity) minSimilarity = clampToUnit(*givenMinSimilarity);
 }
 
 CustomVocabularyTerm CustomVocabularyTerm::fromJson(const Json& json) {
@@ -168,6 +169,7 @@ CustomVocabularyContext CustomVocabularyContext::load(const Path& file) {
 }
 
 CustomVocabularyContext CustomVocabularyContext::loadFromSimpleFormat(const Path& file) {
+    constexpr float weight = 10; // the same for all terms, because this format doesn't store weights
     const std::string content = platform::files::read(file);
     if (!platform::utf8::isValid(content)) throw platform::FileError("read as UTF-8", file, EILSEQ);
     std::string_view rest = content;
@@ -184,7 +186,7 @@ CustomVocabularyContext CustomVocabularyContext::loadFromSimpleFormat(const Path
         std::vector<std::string_view> aliases;
         if (colon != line.npos) aliases = text::split(line.substr(colon + 1), ",");
         for (std::string_view& alias : aliases) alias = trimmed(alias);
-        vocabulary.terms.emplace_back(std::move(term), 10.f, sanitizedAliases(aliases));
+        vocabulary.terms.emplace_back(std::move(term), weight, sanitizedAliases(aliases));
     }
     return vocabulary;
 }

@@ -24,7 +24,7 @@ struct CustomVocabularyTerm {
     std::optional<float> weight;              ///< how strongly the multilingual recogniser favours the term
     std::vector<std::string> aliases;         ///< other spellings and common mishearings
     std::optional<std::vector<int>> tokenIds; ///< the term's tokens, used if `ctcTokenIds` is unset
-    /// The term's tokens for the CTC model; -1 stands for any token.
+    /// The term's tokens for the CTC model, which searches the sound for the terms; -1 stands for any token.
     std::optional<std::vector<int>> ctcTokenIds;
     std::optional<float> minSimilarity; ///< 0 to 1; used instead of the vocabulary's `minSimilarity`
     std::string textLowercased;         ///< `text` in lower case
@@ -46,19 +46,20 @@ struct CustomVocabularyContext {
     /// Reads a vocabulary file in one of two formats. If it begins with "{", it is read by `load`, otherwise
     /// by `loadFromSimpleFormat`.
     ///
-    /// Both remove tabs and line breaks from terms and aliases, and skip those that are empty afterwards.
-    /// They throw platform::FileError and platform::JsonError.
+    /// Removes tabs and line breaks from terms and aliases, and skips those that are empty afterwards. Throws
+    /// platform::FileError and platform::JsonError.
     static CustomVocabularyContext loadVocabularyFile(const platform::Path& file);
     /// Reads a CustomVocabularyConfig in JSON. Logs a warning about unusual terms.
     static CustomVocabularyContext load(const platform::Path& file);
     /// Reads one term per line, optionally with aliases: "Lavena: la vena, lavenna". Lines that begin with
-    /// "#" are comments. Every term gets the weight 10.
+    /// "#" are comments. All terms get the same weight, 10.
     static CustomVocabularyContext loadFromSimpleFormat(const platform::Path& file);
 
     bool operator==(const CustomVocabularyContext&) const = default;
 };
 
-/// The form in which a JSON file stores a CustomVocabularyContext.
+/// The form in which a JSON file stores a CustomVocabularyContext. The members have the same meanings as
+/// there, and missing ones get the defaults.
 struct CustomVocabularyConfig {
     std::optional<float> alpha;
     std::vector<CustomVocabularyTerm> terms;

@@ -5,14 +5,15 @@
 #include <optional>
 #include <string>
 
-/// The arrays that carry an encoder's state from one chunk of sound to the next: its caches.
+/// The arrays that carry an encoder's state from one chunk of sound to the next: its caches. As in the
+/// models, the attention's cache is called "channel", and the convolutions' cache "time".
 namespace vantor::EncoderCacheManager {
 
 using platform::MLMultiArray;
 
 struct CacheConfig {
-    MLMultiArray::Shape channelShape; ///< shape of the attention's cache
-    MLMultiArray::Shape timeShape;    ///< shape of the convolutions' cache
+    MLMultiArray::Shape channelShape; ///< shape of the attention's cache ("channel")
+    MLMultiArray::Shape timeShape;    ///< shape of the convolutions' cache ("time")
     MLMultiArray::Shape lenShape;     ///< shape of the number that tells how much of the caches is filled
 };
 
@@ -23,8 +24,9 @@ inline MLMultiArray createZeroArray(const MLMultiArray::Shape& shape,
 }
 
 struct Caches {
-    MLMultiArray channel, time; ///< 32-bit floats
-    MLMultiArray len;           ///< how much of the caches is filled, as 32-bit integers
+    MLMultiArray channel; ///< the attention's cache, as 32-bit floats
+    MLMultiArray time;    ///< the convolutions' cache, as 32-bit floats
+    MLMultiArray len;     ///< how much of the caches is filled, as 32-bit integers
 };
 /// Returns the caches for the start of a stream.
 inline Caches createInitialCaches(const CacheConfig& config) {

@@ -19,7 +19,8 @@ EncoderFrameView::EncoderFrameView(platform::MLMultiArray output, std::int64_t v
     if (shape[0] != 1) fail(fmt::format("Unsupported batch dimension: {}", shape[0]));
     if (shape[1] != hiddenSize_ && shape[2] != hiddenSize_)
         fail(fmt::format("Encoder hidden size mismatch: {}, expected {}", shape, hiddenSize_));
-    const std::size_t hiddenAxis = shape[1] == hiddenSize_ ? 1 : 2, timeAxis = 3 - hiddenAxis;
+    const bool isTimeLast = shape[1] == hiddenSize_;
+    const std::size_t hiddenAxis = isTimeLast ? 1 : 2, timeAxis = isTimeLast ? 2 : 1;
     count_ = std::min(shape[timeAxis], validLength);
     if (count_ < 1) fail("Encoder output has no frames");
     if (array_.dataType() != platform::MLMultiArrayDataType::float32)

@@ -8,9 +8,9 @@ namespace vantor {
 
 void LiveAudio::append(const platform::AVAudioPCMBuffer& buffer) {
     if (buffer.frameLength() == 0) return;
-    const std::vector<float> sound = buffer.mean();
+    const std::vector<float> mono = buffer.mean();
     std::lock_guard lock(mutex_);
-    converter_.convert(sound, buffer.format().sampleRate, samples_);
+    converter_.convert(mono, buffer.format().sampleRate, samples_);
 }
 
 void LiveAudio::appendSilence(std::int64_t count) {
@@ -22,7 +22,8 @@ void LiveAudio::appendSilence(std::int64_t count) {
 std::int64_t LiveAudio::flush() {
     std::lock_guard lock(mutex_);
     converter_.finish(samples_);
-    return begin_ + std::int64_t(samples_.size() - released_);
+    const std::int64_t end = begin_ + std::int64_t(samples_.size() - released_);
+    return end;
 }
 
 std::int64_t LiveAudio::begin() const {
@@ -49,8 +50,8 @@ void LiveAudio::release(std::int64_t until) {
     const auto count = std::clamp<std::int64_t>(until - begin_, 0, samples_.size() - released_);
     begin_ += count;
     released_ += std::size_t(count);
-    // The samples are only erased once they are half of the buffer. Moving the others to the front each time
-    // would take far too long if much sound is waiting.
+    // Released samples are only erased once they are half of the buffer. Moving the others to the front each
+    // time would take far too long if much sound is waiting.
     if (released_ * 2 < samples_.size()) return;
     samples_.erase(samples_.begin(), samples_.begin() + std::ptrdiff_t(released_));
     released_ = 0;

@@ -35,7 +35,7 @@ private:
     platform::SampleConverter converter_{ASRConstants::sampleRate};
     std::vector<float> samples_;
     std::size_t released_ = 0; ///< number of discarded samples that are still at the front of `samples_`
-    std::int64_t begin_ = 0;   ///< position of the first sample that isn't discarded
+    std::int64_t begin_ = 0;   ///< position in the stream of the first sample that isn't discarded
 };
 
 } // namespace vantor

@@ -10,7 +10,7 @@ namespace vantor {
 void LiveRecognizer::processBufferedAudio() {
     const platform::OperationGate::Turn turn(gate_);
     requireLoaded();
-    decodeWindows(false);
+    decodeWindows(/*isFinal=*/false);
 }
 
 void LiveRecognizer::process(const platform::AVAudioPCMBuffer& buffer) {
@@ -18,26 +18,27 @@ void LiveRecognizer::process(const platform::AVAudioPCMBuffer& buffer) {
     try {
         turn.emplace(gate_);
     } catch (const platform::CancellationError&) {
-        if (hasModels_) audio_.append(buffer);
+        if (hasModels_) audio_.append(buffer); // a later call can decode it
         throw;
     }
     requireLoaded();
     audio_.append(buffer);
-    decodeWindows(false);
+    decodeWindows(/*isFinal=*/false);
 }
 
 std::string LiveRecognizer::finish() {
     const platform::OperationGate::Turn turn(gate_);
     requireLoaded();
-    decodeWindows(true);
+    decodeWindows(/*isFinal=*/true);
     return finalText();
 }
 
 void LiveRecognizer::decodeWindows(bool isFinal) {
-    const std::int64_t lastEnd = isFinal ? audio_.flush() : 0;
+    std::optional<std::int64_t> finalEnd;
+    if (isFinal) finalEnd = audio_.flush(); // sound that arrives from now on is left for the next call
     while (true) {
         platform::checkCancellation();
-        const auto window = nextWindow(isFinal ? lastEnd : audio_.end(), isFinal);
+        const auto window = nextWindow(finalEnd ? *finalEnd : audio_.end(), isFinal);
         if (!window) break;
         const Notification notify = decode(*window, audio_.samples(window->start, window->end));
         audio_.release(window->keepFrom);
@@ -100,7 +101,7 @@ void LiveRecognizer::setEncoderOutputCallback(EncoderOutputCallback callback) {
 }
 
 void LiveRecognizer::publishEncoderOutput(const platform::MLFeatureProvider& output,
-                                          EncoderOutput frames) const {
+                                          EncoderOutput published) const {
     const EncoderOutputCallback callback = [&] {
         std::lock_guard lock(mutex_);
         return encoderOutputCallback_;
@@ -108,8 +109,8 @@ void LiveRecognizer::publishEncoderOutput(const platform::MLFeatureProvider& out
     if (!callback) return;
     for (const std::string& name : output.featureNames())
         if (const auto array = output.multiArray(name); array && !name.starts_with("cache_"))
-            frames.arrays.emplace(name, *array);
-    callback(frames);
+            published.arrays.emplace(name, *array);
+    callback(published);
 }
 
 std::optional<LiveRecognizer::Window> LiveRecognizer::nextFixedLengthWindow(std::int64_t length,
@@ -117,8 +118,10 @@ std::optional<LiveRecognizer::Window> LiveRecognizer::nextFixedLengthWindow(std:
                                                                             std::int64_t end,
                                                                             bool isFinal) const {
     const std::int64_t start = audio_.begin();
-    if (end - start < length && (!isFinal || start >= end)) return std::nullopt;
-    return Window{start, std::min(start + length, end), std::min(start + step, end)};
+    const bool isComplete = end - start >= length, isRest = isFinal && start < end;
+    if (!isComplete && !isRest) return std::nullopt;
+    return Window{
+        .start = start, .end = std::min(start + length, end), .keepFrom = std::min(start + step, end)};
 }
 
 } // namespace vantor

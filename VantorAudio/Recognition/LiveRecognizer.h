@@ -27,7 +27,7 @@ public:
     void appendAudio(const platform::AVAudioPCMBuffer& buffer) final { audio_.append(buffer); }
     void processBufferedAudio() override;
     /// Calls `appendAudio` and `processBufferedAudio`. If no models are loaded, the sound may be dropped.
-    /// Otherwise, it is kept even if the task is cancelled.
+    /// Otherwise, it is kept even if this call throws CancellationError.
     void process(const platform::AVAudioPCMBuffer& buffer);
     /// Decodes the rest of the sound and returns the text. Sound that arrives in the meantime is left for the
     /// next call.
@@ -47,7 +47,7 @@ public:
     using EncoderOutputCallback = std::function<void(const EncoderOutput&)>;
 
 protected:
-    /// A stretch of sound to decode. Positions are those of LiveAudio.
+    /// A stretch of sound to decode. Positions count samples from the start of the stream, as in LiveAudio.
     struct Window {
         std::int64_t start = 0, end = 0;
         std::int64_t keepFrom = 0; ///< position of the first sample that later windows need
@@ -61,7 +61,8 @@ protected:
     /// `isFinal` means that no more sound will follow, so the last window may be shorter.
     virtual std::optional<Window> nextWindow(std::int64_t end, bool isFinal) = 0;
     /// Decodes the whole window, or throws and changes nothing. Returns a function that notifies the
-    /// listeners. It is called after the window's sound has been released.
+    /// listeners, or an empty one. Before it is called, the window's sound is released, so that the window
+    /// isn't decoded again if a listener throws.
     virtual Notification decode(const Window& window, std::vector<float> samples) = 0;
     /// Called when no complete window is left.
     virtual void onWindowsDecoded(bool /*isFinal*/) {}
@@ -78,9 +79,9 @@ protected:
     void setTranscript(std::string_view text);
     void publishTranscript() const;
     void setEncoderOutputCallback(EncoderOutputCallback callback);
-    /// Passes the output's arrays to the callback, except for the encoder's state, whose arrays are named
-    /// "cache_…".
-    void publishEncoderOutput(const platform::MLFeatureProvider& output, EncoderOutput frames) const;
+    /// Adds the arrays of the encoder's `output` to `published`, and passes that to the callback. Leaves out
+    /// the encoder's state, whose arrays are named "cache_…".
+    void publishEncoderOutput(const platform::MLFeatureProvider& output, EncoderOutput published) const;
 
     /// Replaces `models` with the result of `load`. Other calls use the old models until `load` returns. Only
     /// other loads have to wait.
@@ -91,14 +92,16 @@ protected:
     void loadAndReplace(std::unique_ptr<Models>& models, const Load& load, const Begin& begin) {
         const platform::RunningOperations::Scope scope(loading_);
         const platform::OperationGate::Turn loadingTurn(loadingGate_);
-        std::unique_ptr<Models> next = load(); // after the swap, the old models, which are released last
+        std::unique_ptr<Models> next = load();
         const platform::OperationGate::Turn turn(gate_);
         begin(*next);
-        models.swap(next);
+        models.swap(next); // `next` releases the old models after `turn` has ended, so decoding can go on
         hasModels_ = true;
     }
 
-    platform::OperationGate gate_; ///< for all calls that may take long, except while they load models
+    /// Held by each call that uses the models or replaces them. It isn't held while new models are being
+    /// loaded, so that decoding with the old ones can go on.
+    platform::OperationGate gate_;
     LiveAudio audio_;
 
 private:

@@ -24,15 +24,15 @@ void forEachRow(const MLMultiArray& logits, std::int64_t count,
         throw platform::MLModelError(platform::MLModelError::Reason::invalidInput,
                                      "Scores must have three dimensions.");
     const std::int64_t width = shape[2];
-    // Only rows in another form are copied and converted.
-    const bool inPlace = logits.dataType() == MLMultiArrayDataType::float32 && strides[2] == 1;
-    const MLMultiArray converted({1, 1, inPlace ? 0 : width}, MLMultiArrayDataType::float32);
+    // Rows that aren't contiguous floats are copied and converted.
+    const bool needsCopy = logits.dataType() != MLMultiArrayDataType::float32 || strides[2] != 1;
+    MLMultiArray copy({1, 1, needsCopy ? width : 0}, MLMultiArrayDataType::float32);
     const std::size_t rowBytes = std::size_t(strides[1]) * platform::elementSize(logits.dataType());
-    auto* row = static_cast<std::byte*>(logits.dataPointer());
-    for (std::int64_t i = 0; i < std::min(shape[1], count); ++i, row += rowBytes) {
-        const MLMultiArray source({logits.memory(), row}, {1, 1, width}, logits.dataType(), strides);
-        if (!inPlace) converted.copyFrom(source);
-        visit({(inPlace ? source : converted).data<float>(), std::size_t(width)});
+    auto* start = static_cast<std::byte*>(logits.dataPointer());
+    for (std::int64_t i = 0; i < std::min(shape[1], count); ++i, start += rowBytes) {
+        const MLMultiArray row({logits.memory(), start}, {1, 1, width}, logits.dataType(), strides);
+        if (needsCopy) copy.copyFrom(row);
+        visit({(needsCopy ? copy : row).data<float>(), std::size_t(width)});
     }
 }
 

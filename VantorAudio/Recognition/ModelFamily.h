@@ -29,10 +29,10 @@ struct ModelFamily {
         return ModelHub::loadWithRecovery(request, requiredFiles, load);
     }
 
-    /// Does the same as `loadWithRecovery`, but also logs the download.
+    /// Calls `download`, which logs whether the models were here already, and then `loadWithRecovery`.
     template<class Load>
     auto downloadAndLoad(const ProgressHandler& progressHandler, const Load& load) const {
-        download(false, progressHandler);
+        download(/*force=*/false, progressHandler);
         return loadWithRecovery(progressHandler, load);
     }
 

@@ -37,9 +37,9 @@ MLMultiArray NemotronMelExtractor::melSpectrogram(std::span<const float> samples
     return MLMultiArray::ofFloats({1, mel_.settings().nMels, flat.numFrames}, flat.mel);
 }
 
-NemotronMetadata::NemotronMetadata(const platform::Path& file, const std::string& formatMessage)
+NemotronMetadata::NemotronMetadata(const platform::Path& file, const std::string& errorMessage)
     : json_(platform::Json::parse(platform::files::read(file))) {
-    if (!json_.object()) throw ASRError::processingFailed(formatMessage);
+    if (!json_.object()) throw ASRError::processingFailed(errorMessage);
 }
 
 std::int64_t NemotronMetadata::integer(std::string_view key, std::int64_t fallback) const {
@@ -61,13 +61,17 @@ MLMultiArray::Shape NemotronMetadata::integers(std::string_view key, MLMultiArra
 
 NemotronStreamingConfig NemotronStreamingConfig::fromFile(const platform::Path& file) {
     const NemotronMetadata metadata(file, "Invalid metadata.json format");
-    const NemotronStreamingConfig defaults;
+    NemotronStreamingConfig defaults;
+    // The lengths of the models for chunks of 1120 ms.
+    defaults.chunkMelFrames = 112;
+    defaults.chunkMs = 1120;
+    defaults.totalMelFrames = 121;
     return {.sampleRate = metadata.integer("sample_rate", defaults.sampleRate),
             .melFeatures = metadata.integer("mel_features", defaults.melFeatures),
-            .chunkMelFrames = metadata.integer("chunk_mel_frames", 112),
-            .chunkMs = metadata.integer("chunk_ms", 1120),
+            .chunkMelFrames = metadata.integer("chunk_mel_frames", defaults.chunkMelFrames),
+            .chunkMs = metadata.integer("chunk_ms", defaults.chunkMs),
             .preEncodeCache = metadata.integer("pre_encode_cache", defaults.preEncodeCache),
-            .totalMelFrames = metadata.integer("total_mel_frames", 121),
+            .totalMelFrames = metadata.integer("total_mel_frames", defaults.totalMelFrames),
             .vocabSize = metadata.integer("vocab_size", defaults.vocabSize),
             .blankIdx = metadata.integer("blank_idx", defaults.blankIdx),
             .encoderDim = metadata.integer("encoder_dim", defaults.encoderDim),
@@ -84,7 +88,8 @@ void NemotronStreamingConfig::require(const char* name, std::int64_t value, std:
 }
 
 void NemotronStreamingConfig::validate() const {
-    constexpr std::int64_t largest = 1 << 16; // far above any model's, and no product of two overflows
+    constexpr std::int64_t largest = 1 << 16;     // far above the sizes of any model
+    constexpr std::int64_t maxElements = 1 << 28; // an array of 1 GB
     require("mel_features", melFeatures, 1, 1024);
     require("chunk_mel_frames", chunkMelFrames, 1, largest);
     require("pre_encode_cache", preEncodeCache, 0, largest);
@@ -92,14 +97,16 @@ void NemotronStreamingConfig::validate() const {
     require("blank_idx", blankIdx, 0, 1 << 30);
     require("decoder_hidden", decoderHidden, 1, largest);
     require("decoder_layers", decoderLayers, 1, 64);
-    // An array may have 2^28 elements, or 1 GB. This is checked at each step, so that the product can't
-    // overflow.
     for (const auto& [name, shape] : {std::pair("cache_channel_shape", &cacheChannelShape),
                                       std::pair("cache_time_shape", &cacheTimeShape)}) {
-        std::int64_t elements = shape->empty() ? 0 : 1;
-        for (const std::int64_t size : *shape)
-            elements = size < 1 || size > largest || elements > (1 << 28) ? 0 : elements * size;
-        if (elements < 1 || elements > (1 << 28))
+        bool isValid = !shape->empty();
+        std::int64_t elements = 1; // checked at each step, so that it can't overflow
+        for (const std::int64_t size : *shape) {
+            isValid = isValid && size >= 1 && size <= largest;
+            if (isValid) elements *= size;
+            isValid = isValid && elements <= maxElements;
+        }
+        if (!isValid)
             throw ASRError::processingFailed(fmt::format("Unusable metadata.json: {} is {}", name, *shape));
     }
 }

@@ -41,8 +41,8 @@ private:
 class NemotronMetadata {
 public:
     /// Throws platform::FileError, platform::JsonError and, if the JSON isn't an object, ASRError
-    /// `processingFailed` with `formatMessage`.
-    NemotronMetadata(const platform::Path& file, const std::string& formatMessage);
+    /// `processingFailed` with `errorMessage`.
+    NemotronMetadata(const platform::Path& file, const std::string& errorMessage);
 
     std::int64_t integer(std::string_view key, std::int64_t fallback) const;
     platform::MLMultiArray::Shape integers(std::string_view key,
@@ -53,13 +53,13 @@ private:
     platform::Json json_;
 };
 
-/// The sizes of a set of streaming models. The defaults are those of the English set for 2240 ms.
+/// The sizes of streaming models. The defaults are those of the English models for chunks of 2240 ms.
 struct NemotronStreamingConfig {
     std::int64_t sampleRate = 16000;
     std::int64_t melFeatures = 128;
     std::int64_t chunkMelFrames = 224; ///< new frames in each chunk, 10 ms each
     std::int64_t chunkMs = 2240;
-    std::int64_t preEncodeCache = 9;   ///< mel frames of the previous chunk that the encoder gets again
+    std::int64_t preEncodeCache = 9;   ///< how many mel frames of the previous chunk the encoder gets again
     std::int64_t totalMelFrames = 233; ///< length of the encoder's input: cached and new frames
     std::int64_t vocabSize = 1024;
     std::int64_t blankIdx = 1024;     ///< token that stands for no text
@@ -70,8 +70,8 @@ struct NemotronStreamingConfig {
     platform::MLMultiArray::Shape cacheChannelShape{1, 24, 70, 1024};
     platform::MLMultiArray::Shape cacheTimeShape{1, 24, 1024, 8};
 
-    /// Reads the sizes from a "metadata.json", without checking them. If the file names no chunk length, the
-    /// length is 1120 ms. Throws like NemotronMetadata.
+    /// Reads the sizes from a "metadata.json", without checking them. Missing ones get the defaults above,
+    /// but a chunk is then 1120 ms long, not 2240 ms. Throws like NemotronMetadata.
     static NemotronStreamingConfig fromFile(const platform::Path& metadata);
     /// Checks the most important sizes. Throws ASRError `processingFailed` if one is impossible. Call this
     /// before using any of them.

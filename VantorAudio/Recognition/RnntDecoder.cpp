@@ -18,19 +18,22 @@ namespace {
 
 using Features = std::map<std::string, platform::MLFeatureValue>;
 
-MLMultiArray require(const platform::MLFeatureProvider& output, const char* name, const char* failure) {
+/// Returns an output of a network. If it is missing, throws an ASRError with this message or, if the message
+/// is null, RnntDecoderError.
+MLMultiArray require(const platform::MLFeatureProvider& output, const char* name, const char* errorMessage) {
     if (auto array = output.multiArray(name); array && array->count() > 0) return *std::move(array);
-    if (failure) throw ASRError::processingFailed(failure);
+    if (errorMessage) throw ASRError::processingFailed(errorMessage);
     throw RnntDecoderError(name);
 }
 
-/// The prediction network may return several steps. Returns the one that the joint network gets.
-MLMultiArray singleStep(const MLMultiArray& output, std::int64_t hiddenSize, bool first) {
+/// The prediction network may return several steps, but the joint network gets only one. Returns the first or
+/// the last one.
+MLMultiArray singleStep(const MLMultiArray& output, std::int64_t hiddenSize, bool usesFirst) {
     const auto& shape = output.shape();
     if (shape.size() != 3 || shape[1] != hiddenSize || shape[2] < 2) return output;
     MLMultiArray step({1, hiddenSize, 1}, MLMultiArrayDataType::float32);
-    const EncoderFrameView steps(output, shape[2], hiddenSize);
-    steps.copyFrame(first ? 0 : shape[2] - 1, step.data<float>());
+    const EncoderFrameView steps(output, shape[2], hiddenSize); // steps are arranged like an encoder's frames
+    steps.copyFrame(usesFirst ? 0 : shape[2] - 1, step.data<float>());
     return step;
 }
 
@@ -47,7 +50,7 @@ int bestToken(const MLMultiArray& scores) {
 } // namespace
 
 void RnntDecoder::requireCompatible(const Networks& networks, const Settings& settings, const Files& files,
-                                    const platform::MLModel& encoder, const std::string& frames) {
+                                    const platform::MLModel& encoder, const std::string& encoderOutputName) {
     using Shape = MLMultiArray::Shape;
     const Names& names = settings.names;
     const auto shapeOf = [](const platform::MLModel& model, const std::string& output) {
@@ -55,9 +58,11 @@ void RnntDecoder::requireCompatible(const Networks& networks, const Settings& se
             platform::arrayConstraint(model.modelDescription().outputDescriptionsByName, output);
         return array ? array->shape : Shape();
     };
-    Shape frame = shapeOf(encoder, frames), step = shapeOf(networks.decoder, names.decoderOutput);
-    if (frame.size() == 3) frame[2] = 1;
-    if (step.size() == 3 && step[1] == settings.hiddenSize) step[2] = 1; // as `singleStep` does
+    // The joint network gets a single frame of the encoder and a single step of the prediction network.
+    Shape frameShape = shapeOf(encoder, encoderOutputName);
+    if (frameShape.size() == 3) frameShape[2] = 1;
+    Shape stepShape = shapeOf(networks.decoder, names.decoderOutput);
+    if (stepShape.size() == 3 && stepShape[1] == settings.hiddenSize) stepShape[2] = 1; // see `singleStep`
     const auto requireIfKnown = [](const platform::MLModel& model, const std::string& file,
                                    const std::string& input, const Shape& shape) {
         // Some networks don't declare the shape of an output.
@@ -68,11 +73,11 @@ void RnntDecoder::requireCompatible(const Networks& networks, const Settings& se
         requireInput(model, file, "h_in", {settings.layers, 1, settings.hiddenSize});
     };
     requireStateInputs(networks.decoder, files.decoder);
-    requireIfKnown(networks.joint, files.joint, names.decoderStep, step);
-    requireIfKnown(networks.joint, files.joint, names.encoderStep, frame);
+    requireIfKnown(networks.joint, files.joint, names.decoderStep, stepShape);
+    requireIfKnown(networks.joint, files.joint, names.encoderStep, frameShape);
     if (!networks.fused) return;
     requireStateInputs(*networks.fused, files.fused);
-    requireIfKnown(*networks.fused, files.fused, names.encoderStep, frame);
+    requireIfKnown(*networks.fused, files.fused, names.encoderStep, frameShape);
 }
 
 RnntDecoder::State RnntDecoder::initialState() const {
@@ -84,9 +89,11 @@ RnntDecoder::State RnntDecoder::initialState() const {
 RnntDecoder::Result RnntDecoder::decode(const MLMultiArray& encoded, std::int64_t first, std::int64_t end,
                                         const State& from) const {
     Result result{{}, from};
-    if (encoded.shape().size() == 3) end = std::min(end, encoded.shape()[2]);
+    const auto& shape = encoded.shape();
+    const bool isValid = shape.size() == 3; // otherwise, EncoderFrameView throws an error
+    if (isValid) end = std::min(end, shape[2]);
     if (first >= end) return result;
-    const std::int64_t width = encoded.shape().size() == 3 ? encoded.shape()[1] : 0;
+    const std::int64_t width = isValid ? shape[1] : 0;
     const EncoderFrameView frames(encoded, end, width);
     const Names& names = settings_.names;
     const Failures& failures = settings_.failures;
@@ -95,33 +102,36 @@ RnntDecoder::Result RnntDecoder::decode(const MLMultiArray& encoded, std::int64_
     const MLMultiArray frame({1, width, 1}, MLMultiArrayDataType::float32);
     const MLMultiArray token({1, 1}, MLMultiArrayDataType::int32);
     const MLMultiArray tokenLength = MLMultiArray::ofInts({1}, {1});
-    // The prediction network's output for the last token; the same for every frame.
+    // The prediction network's output for the last token. All frames use it until there is another token.
     std::optional<MLMultiArray> prediction;
-    std::optional<State> next; // the state to continue with if the joint network finds a token
+    // The prediction network gets `state` together with the last token, and returns this for the next one.
+    State nextState = state;
 
+    // Returns the joint network's output for `frame`. Runs the prediction network first if that is necessary.
     const auto runNetworks = [&] {
+        token.data<std::int32_t>()[0] = state.lastToken;
         const Features decoderInputs{{names.token, token},
                                      {names.tokenLength, tokenLength},
                                      {"h_in", state.hidden},
                                      {"c_in", state.cell}};
-        const auto advance = [&](const platform::MLFeatureProvider& output, const char* failure) {
-            next = State{0, require(output, "h_out", failure), require(output, "c_out", failure)};
+        const auto readState = [&](const platform::MLFeatureProvider& output, const char* errorMessage) {
+            nextState.hidden = require(output, "h_out", errorMessage);
+            nextState.cell = require(output, "c_out", errorMessage);
         };
-        token.data<std::int32_t>()[0] = state.lastToken;
         if (networks_.fused) {
             Features input = decoderInputs;
             input.emplace(names.encoderStep, frame);
             auto output = networks_.fused->prediction(platform::MLDictionaryFeatureProvider(input));
             require(*output, names.jointOutput, failures.fused);
-            advance(*output, failures.fused);
+            readState(*output, failures.fused);
             return output;
         }
         if (!prediction) {
             const auto output =
                 networks_.decoder.prediction(platform::MLDictionaryFeatureProvider(decoderInputs));
-            const MLMultiArray predicted = require(*output, names.decoderOutput, failures.decoder);
-            advance(*output, failures.decoder);
-            prediction = singleStep(predicted, settings_.hiddenSize, names.usesFirstDecoderStep);
+            const MLMultiArray steps = require(*output, names.decoderOutput, failures.decoder);
+            readState(*output, failures.decoder);
+            prediction = singleStep(steps, settings_.hiddenSize, names.usesFirstDecoderStep);
         }
         auto output = networks_.joint.prediction(platform::MLDictionaryFeatureProvider(
             {{names.encoderStep, frame}, {names.decoderStep, *prediction}}));
@@ -142,8 +152,8 @@ RnntDecoder::Result RnntDecoder::decode(const MLMultiArray& encoded, std::int64_
             if (tokenId == settings_.blankId) break;
             const auto probability = output->multiArray("token_prob");
             result.emissions.push_back({tokenId, i, probability ? float((*probability)[0]) : 0});
-            state = *std::exchange(next, std::nullopt);
-            state.lastToken = tokenId;
+            nextState.lastToken = tokenId;
+            state = nextState;
             prediction.reset();
         }
     }

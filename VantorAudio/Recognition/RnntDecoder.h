@@ -21,9 +21,9 @@ public:
 
 /// Turns an encoder's frames into tokens with a transducer (RNN-T), always taking the likeliest token.
 ///
-/// A transducer has two small networks. The prediction network follows the tokens found so far. The joint
-/// network combines its output with a frame of sound and returns the next token. Some models also have a
-/// fused network, which does the work of both.
+/// A transducer has two small networks. The prediction network, also called decoder, follows the tokens found
+/// so far. The joint network combines its output with a frame of sound and returns the next token. Some
+/// models also have a fused network, which does the work of both.
 ///
 /// Stateless and thread-safe: the caller keeps the state between two stretches of frames.
 class RnntDecoder {
@@ -32,16 +32,17 @@ public:
         platform::MLModel decoder, joint;
         std::optional<platform::MLModel> fused = {}; ///< does the work of both, if present
     };
-    /// The names of the networks' inputs and outputs.
+    /// The names of the networks' inputs and outputs, and how to read two of the outputs.
     struct Names {
         const char* token = "targets";
         const char* tokenLength = "target_length";
         const char* encoderStep = "encoder_step";
         const char* decoderStep = "decoder_step";
         const char* decoderOutput = "decoder";
-        const char* jointOutput = "token_id"; ///< a token, or the scores of all tokens
+        const char* jointOutput = "token_id";
+        /// Whether `jointOutput` has the scores of all tokens, or just the best token.
         bool jointReturnsScores = false;
-        /// Which step to use if the prediction network returns several: the first or the last.
+        /// If `decoderOutput` has several steps: whether to use the first one, or the last.
         bool usesFirstDecoderStep = false;
     };
     /// The messages for a network that lacks an output, one for each network. They are thrown as ASRError
@@ -62,9 +63,8 @@ public:
         std::string decoder, joint, fused = {};
     };
     /// Checks that the networks fit each other and the settings. Throws like `requireInput` if they don't.
-    /// `frames` is the name of the encoder's output.
     static void requireCompatible(const Networks& networks, const Settings& settings, const Files& files,
-                                  const platform::MLModel& encoder, const std::string& frames);
+                                  const platform::MLModel& encoder, const std::string& encoderOutputName);
     RnntDecoder(Networks networks, const Settings& settings)
         : networks_(std::move(networks)), settings_(settings) {}
 

@@ -45,7 +45,7 @@ std::optional<SequenceMatch> findSuffixPrefixMatch(const List& previous, const L
 
 /// Returns the longest run of at least 2 elements that both lists have. In `previous`, only the last
 /// `maxSearchLength` elements are searched. In `current`, the run must begin within the first
-/// `boundarySearchFrames` elements.
+/// `boundarySearchFrames` elements (of any kind, despite the name).
 ///
 /// Among equally long runs, the earliest in `previous` wins, then the earliest in `current`.
 template<class List, class Matcher = std::equal_to<>>
@@ -96,12 +96,15 @@ std::vector<SequenceMatch> findLongestCommonSubsequence(const List& left, const 
 
     std::vector<SequenceMatch> matches;
     for (std::size_t i = left.size(), j = right.size(); i > 0 && j > 0;) {
-        if (matcher(left[i - 1], right[j - 1]))
-            matches.push_back({int(--i), int(--j), 1});
-        else if (at(i - 1, j) > at(i, j - 1))
+        if (matcher(left[i - 1], right[j - 1])) {
             --i;
-        else
             --j;
+            matches.push_back({.leftStartIndex = int(i), .rightStartIndex = int(j), .length = 1});
+        } else if (at(i - 1, j) > at(i, j - 1)) {
+            --i;
+        } else {
+            --j;
+        }
     }
     std::ranges::reverse(matches);
     return matches;

@@ -22,7 +22,9 @@ MLMultiArray SpeechFrames::predict(const platform::MLModel& model, const Inputs&
 
 MLMultiArray SpeechFrames::slice(const MLMultiArray& frames, std::int64_t first, std::int64_t count) {
     const auto& shape = frames.shape();
-    if (shape.size() != 3 || shape[0] != 1 || first < 0 || count < 0 || first > shape[1] - count)
+    // `frames` is the output of a network, and callers ask for as many frames as its input had.
+    const bool hasFrames = shape.size() == 3 && shape[0] == 1;
+    if (!hasFrames || first < 0 || count < 0 || first > shape[1] - count)
         throw ASRError::processingFailed("A network produced fewer frames than it was given");
     auto* const start = static_cast<std::byte*>(frames.dataPointer()) +
                         std::size_t(first * frames.strides()[1]) * platform::elementSize(frames.dataType());

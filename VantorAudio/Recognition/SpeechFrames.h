@@ -20,7 +20,7 @@ platform::MLMultiArray predict(const platform::MLModel& model, const Inputs& inp
 
 /// Returns `count` frames from `first` on, without copying them.
 platform::MLMultiArray slice(const platform::MLMultiArray& frames, std::int64_t first, std::int64_t count);
-/// Returns the first `count` frames as floats, zero-padded to `length`.
+/// Returns the first `count` frames as floats, followed by zeros up to `length` frames.
 platform::MLMultiArray padded(const platform::MLMultiArray& frames, std::int64_t count, std::int64_t length);
 
 /// A network may accept only certain input lengths, given in ascending order. Returns the smallest one that

@@ -36,7 +36,7 @@ public:
     /// Begins a new stream with the same models.
     virtual void reset() = 0;
     /// Releases the models, and discards sound and text. A running `loadModels` ends with CancellationError.
-    /// Throws only if it is called from the callback.
+    /// Throws only if it is called from the transcript's callback, see below.
     virtual void cleanup() = 0;
 
     /// Sets the callback that gets the text so far whenever it has changed, on the decoding thread. Replaces
@@ -58,7 +58,7 @@ public:
     virtual ~StreamingAsrRawTokenProvider() = default;
     virtual std::vector<std::string> getRawTokenStrings() const = 0;
 };
-/// Reports when utterances ended.
+/// Reports when utterances ended (EOU, the end of an utterance).
 class StreamingAsrEouProvider {
 public:
     virtual ~StreamingAsrEouProvider() = default;

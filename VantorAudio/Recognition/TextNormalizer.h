@@ -8,8 +8,8 @@
 
 namespace vantor {
 
-/// Returns all texts unchanged. It would convert them to written form, such as "21" for "twenty-one", but the
-/// toolkit has no engine for that. Thread-safe.
+/// Returns all texts unchanged. `normalize` would convert them to written form, such as "21" for
+/// "twenty-one", but the toolkit has no engine for that. Thread-safe.
 class TextNormalizer {
 public:
     static const TextNormalizer& shared() {
@@ -23,9 +23,11 @@ public:
 
     std::string normalize(std::string text) const { return text; }
     std::string normalizeSentence(std::string text, unsigned /*maxSpanTokens*/ = 0) const { return text; }
+    ASRResult normalize(ASRResult result) const { return result; }
+    /// These two would do the reverse: convert written to spoken form. This is what text normalisation (TN)
+    /// usually means, so `normalize` is about the inverse.
     std::string tnNormalize(std::string text) const { return text; }
     std::string tnNormalizeSentence(std::string text) const { return text; }
-    ASRResult normalize(ASRResult result) const { return result; }
 
     /// Only logs that the rule is ignored.
     void addRule(const std::string& /*spoken*/, const std::string& /*written*/) const {

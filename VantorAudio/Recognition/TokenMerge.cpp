@@ -35,188 +35,206 @@ const auto& at(const List& list, int index) {
 /// Whether two tokens differ at most in upper and lower case.
 bool isSameToken(int a, int b, const Rules& rules) {
     if (a == b) return true;
-    const auto first = rules.caseVariantIds.find(a), second = rules.caseVariantIds.find(b);
-    return first != rules.caseVariantIds.end() && second != rules.caseVariantIds.end() &&
-           first->second == second->second;
+    const auto canonicalA = rules.caseVariantIds.find(a), canonicalB = rules.caseVariantIds.find(b);
+    const auto none = rules.caseVariantIds.end();
+    return canonicalA != none && canonicalB != none && canonicalA->second == canonicalB->second;
 }
 
-/// Joins the tokens of two windows that overlap in time: `left` and `right`.
+/// Joins the tokens of two windows that overlap in time: the earlier and the later one.
 class Seam {
 public:
-    Seam(const RecognizedTokens& left, const RecognizedTokens& right, const Rules& rules,
-         const std::optional<SeamWindows>& windows)
-        : left_(left), right_(right), rules_(rules), windows_(windows) {
-        const double leftEnd = endOf(left.back()), rightStart = startOf(right.front());
-        for (int i = 0; i < int(left.size()); ++i)
-            if (endOf(at(left, i)) > rightStart - rules.overlapSeconds) overlapLeft_.push_back(i);
-        for (int i = 0; i < int(right.size()); ++i)
-            if (startOf(at(right, i)) < leftEnd + rules.overlapSeconds) overlapRight_.push_back(i);
+    Seam(const RecognizedTokens& earlier, const RecognizedTokens& later, const Rules& rules,
+         const std::optional<SeamWindows>& frames)
+        : earlier_(earlier), later_(later), rules_(rules), frames_(frames) {
+        const double earlierEnd = endOf(earlier.back()), laterStart = startOf(later.front());
+        for (int i = 0; i < int(earlier.size()); ++i)
+            if (endOf(at(earlier, i)) > laterStart - rules.overlapSeconds) earlierOverlap_.push_back(i);
+        for (int i = 0; i < int(later.size()); ++i)
+            if (startOf(at(later, i)) < earlierEnd + rules.overlapSeconds) laterOverlap_.push_back(i);
     }
 
     RecognizedTokens merged() const {
-        const auto matcher = [this](int i, int j) { return isSame(i, j); };
+        const auto matcher = [this](int i, int j) { return isSame(at(earlier_, i), at(later_, j)); };
         std::vector<Match> matches;
         const auto add = [&](const SequenceMatch& run) {
             for (int k = 0; k < run.length; ++k)
-                matches.push_back(
-                    {at(overlapLeft_, run.leftStartIndex + k), at(overlapRight_, run.rightStartIndex + k)});
+                matches.push_back({at(earlierOverlap_, run.leftStartIndex + k),
+                                   at(laterOverlap_, run.rightStartIndex + k)});
         };
-        const auto longest = SequenceMatcher::findLongestRun(overlapLeft_, overlapRight_, 1,
+        const auto longest = SequenceMatcher::findLongestRun(earlierOverlap_, laterOverlap_, /*minLength=*/1,
                                                              SequenceMatcher::TieBreak::earliest, matcher);
         // A single run of common tokens is trusted if it covers half of the overlap. Otherwise, the windows
         // differ in several places, and all tokens that they have in the same order are used.
-        if (longest && longest->length >= std::max(int(overlapLeft_.size()), 3) / 2)
+        const int halfOverlap = int(earlierOverlap_.size()) / 2;
+        if (longest && longest->length >= halfOverlap)
             add(*longest);
         else
             std::ranges::for_each(
-                SequenceMatcher::findLongestCommonSubsequence(overlapLeft_, overlapRight_, matcher), add);
+                SequenceMatcher::findLongestCommonSubsequence(earlierOverlap_, laterOverlap_, matcher), add);
         return matches.empty() ? mergedByMidpoint() : mergedAt(matches);
     }
 
 private:
     /// The indices of a common token in both lists.
     struct Match {
-        int left, right;
+        int earlier, later;
     };
 
-    bool isSpliceSafe(const RecognizedToken& token) const {
-        return !rules_.spliceSafeTokenIds || rules_.spliceSafeTokenIds->contains(token.token);
-    }
-    /// Returns the first index, beginning at `from`, before which the text can be cut. If there is none,
-    /// returns the list's length.
-    int firstSpliceSafe(const RecognizedTokens& tokens, int from) const {
-        return int(std::find_if(tokens.begin() + from, tokens.end(),
-                                [this](const RecognizedToken& token) { return isSpliceSafe(token); }) -
-                   tokens.begin());
-    }
-    /// Returns the last index up to `from` before which the text can be cut, or -1 if there is none.
-    int lastSpliceSafe(const RecognizedTokens& tokens, int from) const {
-        while (from >= 0 && !isSpliceSafe(at(tokens, from))) --from;
-        return from;
-    }
-
-    /// Whether the token `i` on the left is the token `j` on the right: the text is the same, and the times
-    /// differ by less than half of the overlap.
-    bool isSame(int i, int j) const {
-        const RecognizedToken &a = at(left_, i), &b = at(right_, j);
+    /// Whether a token of the earlier window is the same as one of the later window: the text is the same,
+    /// and the times differ by less than half of the overlap.
+    bool isSame(const RecognizedToken& a, const RecognizedToken& b) const {
         return std::abs(startOf(a) - startOf(b)) < rules_.overlapSeconds * 0.5 &&
                isSameToken(a.token, b.token, rules_);
     }
 
+    bool canCutBefore(const RecognizedToken& token) const {
+        return !rules_.spliceSafeTokenIds || rules_.spliceSafeTokenIds->contains(token.token);
+    }
+    /// Goes forwards to a token before which the text can be cut. Returns its index, which may be `index`
+    /// itself, or the list's length if there is no such token.
+    int nextCut(const RecognizedTokens& tokens, int index) const {
+        while (index < int(tokens.size()) && !canCutBefore(at(tokens, index))) ++index;
+        return index;
+    }
+    /// Like `nextCut`, but goes backwards. Returns -1 if there is no such token.
+    int previousCut(const RecognizedTokens& tokens, int index) const {
+        while (index >= 0 && !canCutBefore(at(tokens, index))) --index;
+        return index;
+    }
+    /// Skips the rest of a word in the later window, and returns the index of the next word. If there is
+    /// none, returns `index`, because the rest of a word is better than nothing.
+    int afterRestOfWord(int index) const {
+        const int cut = nextCut(later_, index);
+        return cut < int(later_.size()) ? cut : index;
+    }
+
     /// Cuts both windows in the middle of the overlap. Used if they have no common tokens.
     RecognizedTokens mergedByMidpoint() const {
-        const double middle = (endOf(left_.back()) + startOf(right_.front())) / 2;
-        const auto firstFrom = [&](const RecognizedTokens& tokens) {
+        const double middle = (endOf(earlier_.back()) + startOf(later_.front())) / 2;
+        const auto firstAfterMiddle = [&](const RecognizedTokens& tokens) {
             return int(std::ranges::find_if(
                            tokens, [&](const RecognizedToken& token) { return startOf(token) >= middle; }) -
                        tokens.begin());
         };
-        int cutLeft = firstFrom(left_), cutRight = firstFrom(right_);
-        if (cutLeft > 0) cutLeft = firstSpliceSafe(left_, cutLeft);
-        if (const int safe = firstSpliceSafe(right_, cutRight); safe < int(right_.size())) cutRight = safe;
-        RecognizedTokens result(left_.begin(), left_.begin() + cutLeft);
-        result.insert(result.end(), right_.begin() + cutRight, right_.end());
+        int earlierCut = firstAfterMiddle(earlier_);
+        if (earlierCut > 0) earlierCut = nextCut(earlier_, earlierCut); // completes a word in the middle
+        const int laterCut = afterRestOfWord(firstAfterMiddle(later_));
+        RecognizedTokens result(earlier_.begin(), earlier_.begin() + earlierCut);
+        result.insert(result.end(), later_.begin() + laterCut, later_.end());
         return result;
-    }
-
-    /// Returns a common token with the time from the more reliable window. A window is less reliable near its
-    /// edges, where sound is cut off.
-    RecognizedToken commonToken(const Match& match) const {
-        RecognizedToken token = at(left_, match.left);
-        if (!windows_) return token;
-        constexpr int edgeFrames = 5;
-        const RecognizedToken& other = at(right_, match.right);
-        const int framesAfterRightStart = other.timestamp - windows_->right.decodeStart;
-        const int framesBeforeLeftEnd = windows_->left.end - token.timestamp;
-        if (framesAfterRightStart > edgeFrames || framesBeforeLeftEnd < framesAfterRightStart) {
-            token.timestamp = other.timestamp;
-            token.duration = other.duration;
-        }
-        return token;
-    }
-
-    /// Between two common tokens, the windows differ. Returns whether to use the right one. The window with
-    /// more tokens usually wins. But if it begins or ends within a word, it may only repeat some tokens.
-    bool isRightBetter(const Match& from, const Match& to) const {
-        const std::span left(left_.begin() + from.left, left_.begin() + to.left + 1),
-            right(right_.begin() + from.right, right_.begin() + to.right + 1);
-        const bool isRightLonger = right.size() > left.size();
-        if (!windows_ || !(isRightLonger ? repeatsPart(right, left) : repeatsPart(left, right)))
-            return isRightLonger;
-        const int middle = (commonToken(from).timestamp + commonToken(to).timestamp) / 2;
-        return middle - windows_->right.decodeStart > windows_->left.end - middle;
-    }
-    /// Whether the longer list is the other one with a part of it repeated, like "a b b c" and "a b c".
-    bool repeatsPart(std::span<const RecognizedToken> longer, std::span<const RecognizedToken> other) const {
-        const std::size_t extra = longer.size() - other.size();
-        const auto same = [this](std::span<const RecognizedToken> a, std::span<const RecognizedToken> b) {
-            return std::ranges::equal(a, b, [this](const RecognizedToken& x, const RecognizedToken& y) {
-                return isSameToken(x.token, y.token, rules_);
-            });
-        };
-        for (std::size_t first = 0; extra > 0 && first + 2 * extra <= longer.size(); ++first)
-            if (same(longer.subspan(first, extra), longer.subspan(first + extra, extra)) &&
-                same(longer.first(first), other.first(first)) &&
-                same(longer.subspan(first + extra), other.subspan(first)))
-                return true;
-        return false;
     }
 
     /// Joins the windows at their common tokens.
     RecognizedTokens mergedAt(const std::vector<Match>& matches) const {
-        RecognizedTokens result(left_.begin(), left_.begin() + matches.front().left);
+        RecognizedTokens result(earlier_.begin(), earlier_.begin() + matches.front().earlier);
         for (std::size_t k = 0; k < matches.size(); ++k) {
-            const RecognizedToken token = commonToken(matches[k]);
-            result.push_back(token);
-            if (k + 1 == matches.size()) break;
-            const Match &from = matches[k], &to = matches[k + 1];
-            const bool isRight = isRightBetter(from, to);
-            const RecognizedTokens& source = isRight ? right_ : left_;
-            // If the common token has got the right window's time, the left tokens after it are shifted as
-            // well.
-            const int shift = isRight ? 0 : token.timestamp - at(left_, from.left).timestamp;
-            const int latest = commonToken(to).timestamp;
-            for (int i = (isRight ? from.right : from.left) + 1; i < (isRight ? to.right : to.left); ++i) {
-                RecognizedToken between = at(source, i);
-                if (windows_)
-                    between.timestamp =
-                        std::min(std::max(between.timestamp + shift, token.timestamp), latest);
-                result.push_back(between);
-            }
+            result.push_back(commonToken(matches[k]));
+            if (k + 1 < matches.size()) appendBetween(result, matches[k], matches[k + 1]);
         }
         appendTail(result, matches.back());
         return result;
     }
 
-    /// Appends what follows the last common token in the right window. If that is within a word, the whole
-    /// word is taken from the right.
-    void appendTail(RecognizedTokens& result, const Match& last) const {
-        int next = last.right + 1;
-        if (next == int(right_.size())) return;
-        if (!isSpliceSafe(at(right_, next))) {
-            const int wordInRight = lastSpliceSafe(right_, last.right);
-            const int wordInResult = lastSpliceSafe(result, int(result.size()) - 1);
-            if (wordInRight >= 0 && wordInResult >= 0) {
-                result.resize(std::size_t(wordInResult));
-                next = wordInRight;
-            } else {
-                result.insert(result.end(), left_.begin() + last.left + 1,
-                              left_.begin() + firstSpliceSafe(left_, last.left + 1));
-                if (const int safe = firstSpliceSafe(right_, next); safe < int(right_.size())) next = safe;
-            }
-        }
-        result.insert(result.end(), right_.begin() + next, right_.end());
+    /// Returns a common token, usually with the time from the later window. But close to that window's start,
+    /// where a word may be cut off, the earlier window is more reliable if it has more sound after the token.
+    RecognizedToken commonToken(const Match& match) const {
+        const RecognizedToken &earlier = at(earlier_, match.earlier), &later = at(later_, match.later);
+        if (!frames_) return earlier;
+        constexpr int unreliableFrames = 5; // at the start of a window: 0.4 s
+        const int framesBefore = later.timestamp - frames_->right.decodeStart; // in the later window
+        const int framesAfter = frames_->left.end - earlier.timestamp;         // in the earlier window
+        if (framesBefore <= unreliableFrames && framesAfter >= framesBefore) return earlier;
+        RecognizedToken token = earlier;
+        token.timestamp = later.timestamp;
+        token.duration = later.duration;
+        return token;
     }
 
-    const RecognizedTokens &left_, &right_;
+    using Tokens = std::span<const RecognizedToken>;
+
+    /// Appends the tokens between two common ones. There, the windows differ, so one of them is chosen.
+    void appendBetween(RecognizedTokens& result, const Match& from, const Match& to) const {
+        // The tokens of each window from one common token to the next, including these two.
+        const Tokens earlier(&at(earlier_, from.earlier), &at(earlier_, to.earlier) + 1),
+            later(&at(later_, from.later), &at(later_, to.later) + 1);
+        const int start = commonToken(from).timestamp, end = commonToken(to).timestamp;
+        const bool usesLater = isLaterBetter(earlier, later, (start + end) / 2);
+        const Tokens chosen = usesLater ? later : earlier;
+        // If the first common token has got the later window's time, tokens of the earlier one are shifted.
+        const int shift = usesLater ? 0 : start - earlier.front().timestamp;
+        for (RecognizedToken token : chosen.subspan(1, chosen.size() - 2)) {
+            // Keeps it between the common tokens, whose times may have changed.
+            if (frames_) token.timestamp = std::min(std::max(token.timestamp + shift, start), end);
+            result.push_back(token);
+        }
+    }
+    /// Returns whether the tokens of the later window are better than those of the earlier one. Both are for
+    /// the same sound, whose middle is in the frame `middle`.
+    ///
+    /// Usually, the window with more tokens wins. But a window that begins or ends within a word may repeat
+    /// tokens that were only said once. If the extra tokens are such a repetition, the window whose start or
+    /// end is farther away wins.
+    bool isLaterBetter(Tokens earlier, Tokens later, int middle) const {
+        const bool isLaterLonger = later.size() > earlier.size();
+        if (!frames_) return isLaterLonger;
+        const bool isRepetition =
+            isLaterLonger ? hasRepeatedPart(later, earlier) : hasRepeatedPart(earlier, later);
+        if (!isRepetition) return isLaterLonger;
+        const int framesAfterLaterStart = middle - frames_->right.decodeStart;
+        const int framesBeforeEarlierEnd = frames_->left.end - middle;
+        return framesAfterLaterStart > framesBeforeEarlierEnd;
+    }
+    /// Whether the longer list is the other one with a part of it repeated, like "a b b c" and "a b c".
+    bool hasRepeatedPart(Tokens longer, Tokens other) const {
+        const auto same = [this](Tokens a, Tokens b) {
+            return std::ranges::equal(a, b, [this](const RecognizedToken& x, const RecognizedToken& y) {
+                return isSameToken(x.token, y.token, rules_);
+            });
+        };
+        const std::size_t partSize = longer.size() - other.size();
+        if (partSize == 0) return false;
+        // Tries each place where the part and its repetition could be.
+        for (std::size_t start = 0; start + 2 * partSize <= longer.size(); ++start) {
+            const auto part = longer.subspan(start, partSize),
+                       next = longer.subspan(start + partSize, partSize);
+            if (same(part, next) && same(longer.first(start), other.first(start)) &&
+                same(longer.subspan(start + partSize), other.subspan(start)))
+                return true;
+        }
+        return false;
+    }
+
+    /// Appends what follows the last common token in the later window.
+    void appendTail(RecognizedTokens& result, const Match& last) const {
+        int next = last.later + 1;
+        if (next == int(later_.size())) return;
+        if (!canCutBefore(at(later_, next))) {
+            // The last common token is within a word.
+            const int wordInLater = previousCut(later_, last.later);
+            const int wordInResult = previousCut(result, int(result.size()) - 1);
+            if (wordInLater >= 0 && wordInResult >= 0) {
+                // Replaces the whole word by that of the later window.
+                result.resize(std::size_t(wordInResult));
+                next = wordInLater;
+            } else {
+                // The word's start is unknown, so the rest of it is taken from the earlier window.
+                result.insert(result.end(), earlier_.begin() + last.earlier + 1,
+                              earlier_.begin() + nextCut(earlier_, last.earlier + 1));
+                next = afterRestOfWord(next);
+            }
+        }
+        result.insert(result.end(), later_.begin() + next, later_.end());
+    }
+
+    const RecognizedTokens &earlier_, &later_;
     const Rules& rules_;
-    const std::optional<SeamWindows>& windows_;
-    std::vector<int> overlapLeft_, overlapRight_; ///< indices of the tokens that may be common
+    const std::optional<SeamWindows>& frames_;       ///< which frames the windows cover, if known
+    std::vector<int> earlierOverlap_, laterOverlap_; ///< indices of the tokens that may be common
 };
 
 struct Word {
-    std::size_t first, end;       ///< range of its tokens
-    std::string core, lowercased; ///< the word without punctuation at its ends
+    std::size_t first, end;        ///< range of its tokens
+    std::string plain, lowercased; ///< both without punctuation at the ends
     bool startsWithLetter, endsSentence;
 };
 
@@ -227,19 +245,19 @@ Word wordOf(const RecognizedTokens& tokens, std::size_t first, std::size_t end,
     const bool endsSentence =
         !word.empty() && std::string_view(".?!:").find(word.back()) != std::string::npos;
     std::u32string letters = platform::utf8::codePoints(word);
-    const auto isCore = [](char32_t c) {
+    const auto isKept = [](char32_t c) {
         return !platform::codepoints::isPunctuation(c) && !platform::codepoints::isWhiteSpace(c);
     };
-    letters.erase(std::find_if(letters.rbegin(), letters.rend(), isCore).base(), letters.end());
-    letters.erase(letters.begin(), std::ranges::find_if(letters, isCore));
-    std::string core = platform::utf8::fromCodePoints(letters);
-    std::string lowercased = platform::text::lowercased(core);
-    return {first,
-            end,
-            std::move(core),
-            std::move(lowercased),
-            !letters.empty() && platform::codepoints::isLetter(letters.front()),
-            endsSentence};
+    letters.erase(std::find_if(letters.rbegin(), letters.rend(), isKept).base(), letters.end());
+    letters.erase(letters.begin(), std::ranges::find_if(letters, isKept));
+    std::string plain = platform::utf8::fromCodePoints(letters);
+    std::string lowercased = platform::text::lowercased(plain);
+    return {.first = first,
+            .end = end,
+            .plain = std::move(plain),
+            .lowercased = std::move(lowercased),
+            .startsWithLetter = !letters.empty() && platform::codepoints::isLetter(letters.front()),
+            .endsSentence = endsSentence};
 }
 
 } // namespace
@@ -268,8 +286,11 @@ std::map<int, int> caseVariantCanonicalIds(const TokenPieces& vocabulary) {
     std::map<int, int> canonicalIds;
     for (const auto& [lowercased, ids] : groups) {
         if (ids.size() < 2) continue;
-        const auto plain = std::ranges::find_if(ids, [&](int id) { return vocabulary.at(id) == lowercased; });
-        for (const int id : ids) canonicalIds[id] = plain == ids.end() ? *ids.begin() : *plain;
+        // The token in lower case represents the group. If there is none, the one with the lowest id does.
+        const auto lowercaseId =
+            std::ranges::find_if(ids, [&](int id) { return vocabulary.at(id) == lowercased; });
+        const int canonicalId = lowercaseId == ids.end() ? *ids.begin() : *lowercaseId;
+        for (const int id : ids) canonicalIds[id] = canonicalId;
     }
     return canonicalIds;
 }
@@ -284,7 +305,7 @@ RecognizedTokens mergeChunks(const RecognizedTokens& left, const RecognizedToken
     const bool isRepeated = right.front().timestamp - left.back().timestamp <= jitterFrames &&
                             isSameToken(left.back().token, right.front().token, rules);
     RecognizedTokens both = left;
-    both.insert(both.end(), right.begin() + isRepeated, right.end());
+    both.insert(both.end(), isRepeated ? right.begin() + 1 : right.begin(), right.end());
     return both;
 }
 
@@ -308,13 +329,15 @@ RecognizedTokens collapseSeamWordDuplicates(const RecognizedTokens& tokens, cons
     std::vector<const Word*> kept;
     for (const Word& word : words) {
         const Word* const last = kept.empty() ? nullptr : kept.back();
-        const bool isVariant = last && !last->endsSentence && word.startsWithLetter &&
-                               last->core != word.core && last->lowercased == word.lowercased &&
-                               tokens[word.first].timestamp - tokens[last->first].timestamp <= maxGapFrames;
-        if (!isVariant)
+        // Identical words stay, because they have probably been said twice.
+        const bool differsOnlyInCase =
+            last && last->plain != word.plain && last->lowercased == word.lowercased;
+        const bool isDuplicate = differsOnlyInCase && !last->endsSentence && word.startsWithLetter &&
+                                 tokens[word.first].timestamp - tokens[last->first].timestamp <= maxGapFrames;
+        if (!isDuplicate)
             kept.push_back(&word);
-        else if (word.core == word.lowercased)
-            kept.back() = &word;
+        else if (word.plain == word.lowercased)
+            kept.back() = &word; // replaces the capitalised word
     }
     RecognizedTokens result;
     for (const Word* word : kept)

@@ -20,41 +20,42 @@ struct RecognizedToken {
 };
 using RecognizedTokens = std::vector<RecognizedToken>;
 
-/// The frames of a long recording that one window covers.
+/// The frames of a long recording that the networks get for one window.
 struct WindowFrames {
-    int decodeStart = 0;
-    int end = 0; ///< exclusive
+    int decodeStart = 0; ///< the first frame; may be a little before the window, as context
+    int end = 0;         ///< the frame after the last one
     bool operator==(const WindowFrames&) const = default;
 };
 
 /// Joins the tokens of a recording's overlapping windows without repeating any or cutting words. Merge the
 /// windows from left to right with `mergeChunks`, then call `enforceMonotonicTimestamps` and
 /// `collapseSeamWordDuplicates`.
+///
+/// Windows are cut and joined (spliced) between words. A token is called splice-safe if the text may be cut
+/// before it.
 namespace TokenMerge {
 
 /// Whether the piece, a token's text in the vocabulary, has only punctuation and symbols. "▁", which marks
 /// the start of a word, counts as a symbol. False for an empty piece.
 bool isPunctuationPiece(std::string_view piece);
-/// Whether the text may be cut before the piece, because it starts a word or is punctuation.
+/// Whether the text may be cut before this piece, because it starts a word or is punctuation.
 bool isSpliceSafePiece(std::string_view piece);
-/// Returns the tokens for which `isSpliceSafePiece` is true. Unset if the vocabulary is empty.
+/// Returns all tokens before which the text may be cut, or nothing if the vocabulary is empty.
 std::optional<std::set<int>> spliceSafeTokenIds(const TokenPieces& vocabulary);
-/// Groups tokens that differ only in upper and lower case. Maps each of them to one token that represents its
-/// group.
+/// Groups tokens that differ only in upper and lower case. Maps each to the token that represents its group.
 std::map<int, int> caseVariantCanonicalIds(const TokenPieces& vocabulary);
 
 /// What `mergeChunks` needs to know about the vocabulary and the windows.
 struct Rules {
-    /// The tokens before which the text may be cut. Unset if the vocabulary doesn't mark words, as in
-    /// Japanese; then a cut may be anywhere.
+    /// From TokenMerge::spliceSafeTokenIds. If unset, the text may be cut anywhere, as in Japanese, whose
+    /// vocabulary doesn't mark words.
     std::optional<std::set<int>> spliceSafeTokenIds = {};
     std::map<int, int> caseVariantIds = {}; ///< from `caseVariantCanonicalIds`
-    double overlapSeconds = 2;
+    double overlapSeconds = 2;              ///< how much sound two windows have in common
 };
-/// The windows before and after a seam. If they are known, a token that both have gets its time from the more
-/// reliable one.
-///
-/// This is usually the later window. Only near that window's start, the earlier one may be better.
+/// The windows before and after a seam. Both contain some of the same tokens, whose times may differ. If
+/// these frames are known, such a token gets its time from the later window (`right`) or, if it is at the
+/// very start of that window, usually from the earlier one.
 struct SeamWindows {
     WindowFrames left, right;
 };
@@ -64,7 +65,8 @@ RecognizedTokens mergeChunks(const RecognizedTokens& left, const RecognizedToken
 
 /// If a token begins before the previous one, sets its time to that of the previous one.
 RecognizedTokens enforceMonotonicTimestamps(RecognizedTokens tokens);
-/// At a seam, the same word may appear in two spellings: "the The". Removes the capitalised one.
+/// At a seam, the same word may appear twice, once with capitals: "the The". Removes the capitalised one if
+/// the two words begin at most `overlapSeconds` apart.
 RecognizedTokens collapseSeamWordDuplicates(const RecognizedTokens& tokens, const TokenPieces& vocabulary,
                                             double overlapSeconds = 2);
 

@@ -17,7 +17,7 @@ std::optional<TokenPieces> tokenPiecesFromObject(const Json& json) {
     TokenPieces pieces;
     for (const auto& [key, value] : *json.object()) {
         if (!value.string()) return std::nullopt;
-        const auto id = platform::numbers::parseInteger(key, true);
+        const auto id = platform::numbers::parseInteger(key, /*allowPlus=*/true);
         if (id && std::in_range<int>(*id)) pieces.insert_or_assign(int(*id), *value.string());
     }
     return pieces;
@@ -38,7 +38,7 @@ std::optional<TokenPieces> parseTokenPieces(std::string_view content) {
         const Json json = Json::parse(content, Json::RepeatedKeys::allowed);
         return json.array() ? tokenPiecesFromArray(json) : tokenPiecesFromObject(json);
     } catch (const platform::JsonError&) {
-        return std::nullopt; // not even JSON, which makes no difference to the caller
+        return std::nullopt; // neither form
     }
 }
 

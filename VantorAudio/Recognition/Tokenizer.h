@@ -17,12 +17,12 @@ namespace vantor {
 /// The text of each token of a model, by its id. A leading "▁" (U+2581) marks the start of a word.
 using TokenPieces = std::unordered_map<int, std::string>;
 
-/// Reads a vocabulary in the form {"0": "▁the", ...}. Ignores keys that aren't whole numbers. Empty for any
-/// other value.
+/// Reads a vocabulary in the form {"0": "▁the", ...}. Ignores keys that aren't whole numbers. Returns nullopt
+/// for JSON of another form.
 std::optional<TokenPieces> tokenPiecesFromObject(const platform::Json& json);
-/// Reads a vocabulary in the form ["▁the", ...]. Empty for any other value.
+/// Reads a vocabulary in the form ["▁the", ...]. Returns nullopt for JSON of another form.
 std::optional<TokenPieces> tokenPiecesFromArray(const platform::Json& json);
-/// Reads the content of a vocabulary file in either form. Empty for any other content.
+/// Reads the content of a vocabulary file in either form. Returns nullopt for any other content.
 std::optional<TokenPieces> parseTokenPieces(std::string_view content);
 
 /// Joins the pieces, with a space for each "▁", and trims spaces and tabs. Skips ids without a piece.

@@ -22,130 +22,169 @@ using Ids = std::vector<std::int32_t>;
 
 namespace {
 
-constexpr int hidden = 3, headDim = 4, cacheLength = 80, fifo = 7, window = 5;
-constexpr int mostAnswers = 97;
-constexpr double fullTheta = 1e4, slidingTheta = 2500;
+/// The sizes of the tests' decoder. Its rows have 3 values, of which only the first one is used.
+constexpr int rowSize = 3, headDim = 4, cacheLength = 80, tokenCount = 50;
+/// In the second stage, a row sees only itself and the 4 rows before it. A call gets the 7 rows before its
+/// own.
+constexpr int visibleRows = 5, earlierRows = 7;
+/// The stages learn a row's position from its rotation, which is one radian after this many rows.
+constexpr int rowsPerRadian = 100, rowsPerRadianInSecondStage = 50;
+constexpr float divisor = 97; ///< the stages' outputs are remainders of a division by this number
 
-/// Stores its rows with their positions, and returns a number computed from its own position, all visible
-/// rows and their distances. So any wrong slot, mask or position changes the answer.
-MLModel stage(int q, int span, bool slides) {
-    const int columns = slides ? fifo + q : span;
-    const char *const cosName = slides ? "cos_s" : "cos_g", *const sinName = slides ? "sin_s" : "sin_g",
-                      *const maskName = slides ? "mask_s" : "mask_g";
-    return {scripted::description({{"x", {{1, q, hidden}, float16}},
-                                   {cosName, {{q, headDim}, float16}},
-                                   {sinName, {{q, headDim}, float16}},
-                                   {maskName, {{1, 1, q, columns}, float16}},
+/// Returns what a visible row adds to a row's output. The formula is arbitrary, but if the decoder shows the
+/// stages a wrong row or position, the outputs are different.
+float contribution(float value, float distance) { return (value + 1) * (distance + 1); }
+
+/// A stage that computes each row's output from the row's position and the contributions of all rows that it
+/// sees. Its inputs and outputs are named like those of the real network.
+MLModel stage(int rows, int usableSlots, bool isSecond) {
+    const int columns = isSecond ? earlierRows + rows : usableSlots; // of the mask: one for each slot
+    const char *const cosName = isSecond ? "cos_s" : "cos_g", *const sinName = isSecond ? "sin_s" : "sin_g",
+                      *const maskName = isSecond ? "mask_s" : "mask_g";
+    return {scripted::description({{"x", {{1, rows, rowSize}, float16}},
+                                   {cosName, {{rows, headDim}, float16}},
+                                   {sinName, {{rows, headDim}, float16}},
+                                   {maskName, {{1, 1, rows, columns}, float16}},
                                    {"write_pos", {{1}, int32}},
                                    {"onehot", {{cacheLength}, float16}}},
-                                  {{"h", {{1, q, hidden}, float16}}},
+                                  {{"h", {{1, rows, rowSize}, float16}}},
                                   {{"cache", {{cacheLength, 2}, float16}}}),
             [=](const platform::MLFeatureProvider& input, const platform::MLState* state, const auto&) {
                 const auto valuesOf = [&](const char* name) { return input.multiArray(name)->toFloats(); };
                 const auto x = valuesOf("x"), cosines = valuesOf(cosName), sines = valuesOf(sinName),
                            mask = valuesOf(maskName), onehot = valuesOf("onehot");
-                const int first = input.multiArray("write_pos")->toInts()[0];
+                const int firstSlot = input.multiArray("write_pos")->toInts()[0];
+                for (int slot = 0; slot < cacheLength; ++slot)
+                    EXPECT_EQ(onehot[std::size_t(slot)], slot == firstSlot);
+                // The cache has a slot for each row, which holds the row's value and position.
                 float* const cache = state->multiArray("cache").data<float>();
-                for (int i = 0; i < cacheLength; ++i) EXPECT_EQ(onehot[std::size_t(i)], i == first);
-                for (int i = 0; i < q; ++i) {
-                    const auto angle = std::size_t(i * headDim + 1); // the slower of two pairs
-                    EXPECT_EQ(cosines[angle], cosines[angle + 2]);
-                    const double step = 1 / std::sqrt(slides ? slidingTheta : fullTheta);
-                    cache[(first + i) * 2] = x[std::size_t(i * hidden)];
-                    cache[(first + i) * 2 + 1] =
-                        float(std::round(std::atan2(sines[angle], cosines[angle]) / step));
+                const auto valueIn = [&](int slot) -> float& { return cache[2 * slot]; };
+                const auto positionIn = [&](int slot) -> float& { return cache[2 * slot + 1]; };
+                for (int row = 0; row < rows; ++row) {
+                    // There are two rotations: a fast one, in the values 0 and 2, and a slow one, in 1 and 3.
+                    const float *const cosine = &cosines[std::size_t(row * headDim)],
+                                       *const sine = &sines[std::size_t(row * headDim)];
+                    EXPECT_EQ(cosine[1], cosine[3]);
+                    const float radians = std::atan2(sine[1], cosine[1]);
+                    const int perRadian = isSecond ? rowsPerRadianInSecondStage : rowsPerRadian;
+                    positionIn(firstSlot + row) = std::round(radians * float(perRadian));
+                    valueIn(firstSlot + row) = x[std::size_t(row * rowSize)];
                 }
-                const MLMultiArray h({1, q, hidden}, float16);
-                for (int i = 0; i < q; ++i) {
-                    float sum = cache[(first + i) * 2 + 1];
+                const MLMultiArray h({1, rows, rowSize}, float16);
+                for (int row = 0; row < rows; ++row) {
+                    const float position = positionIn(firstSlot + row);
+                    float sum = position;
                     for (int column = 0; column < columns; ++column) {
-                        const float hiding = mask[std::size_t(i * columns + column)];
-                        EXPECT_TRUE(hiding == 0 || hiding == -30000);
-                        if (hiding != 0) continue;
-                        const float* const seen = cache + (slides ? first + column - fifo : column) * 2;
-                        sum += (seen[0] + 1) * (cache[(first + i) * 2 + 1] - seen[1] + 1);
+                        const float visibility = mask[std::size_t(row * columns + column)];
+                        EXPECT_TRUE(visibility == 0 || visibility == -30000);
+                        if (visibility != 0) continue; // only 0 means visible
+                        const int slot = isSecond ? firstSlot - earlierRows + column : column;
+                        sum += contribution(valueIn(slot), position - positionIn(slot));
                     }
-                    h.data<Float16>()[i * hidden] = Float16(std::fmod(sum, float(mostAnswers)));
+                    h.data<Float16>()[row * rowSize] = Float16(std::fmod(sum, divisor));
                 }
                 return features({{"h", h}});
             }};
 }
 
-/// Computes the same answers from a plain list of rows.
-std::vector<int> answers(const std::vector<int>& rows, int reach) {
-    std::vector<int> result;
-    for (int i = 0; i < int(rows.size()); ++i) {
-        int sum = i;
-        for (int j = std::max(0, i - reach + 1); j <= i; ++j) sum += (rows[std::size_t(j)] + 1) * (i - j + 1);
-        result.push_back(sum % mostAnswers);
+/// Computes what a stage must return for rows with these values, if each row sees `visibleCount` rows,
+/// including itself.
+std::vector<float> outputsOf(const std::vector<float>& values, int visibleCount) {
+    std::vector<float> outputs;
+    for (int row = 0; row < int(values.size()); ++row) {
+        float sum = float(row);
+        for (int seen = std::max(0, row - visibleCount + 1); seen <= row; ++seen)
+            sum += contribution(values[std::size_t(seen)], float(row - seen));
+        outputs.push_back(std::fmod(sum, divisor));
     }
-    return result;
+    return outputs;
 }
 
-/// Returns candidates from two blocks of 100 tokens: the row's number and token 100 are equally likely, the
-/// number after the row's is less so.
+/// Computes which token the decoder must predict after these. In its first stage, a row sees all earlier
+/// ones.
+int expectedToken(const Ids& tokens) {
+    const std::vector<float> firstStage =
+        outputsOf(std::vector<float>(tokens.begin(), tokens.end()), int(tokens.size()));
+    return int(outputsOf(firstStage, visibleRows).back());
+}
+
+/// A head that proposes three tokens: the last stage's output, token 100, which is just as good, and the
+/// output plus 1, which is worse.
 MLModel head() {
-    return {
-        scripted::description({{"h", {{1, 1, hidden}, float16}}, {"rp", {{1, 1, 200}, float16}}},
-                              {{"topk_v", {{1, 2, 2}, float16}}, {"topk_i", {{1, 2, 2}, int32}}}),
-        [](const platform::MLFeatureProvider& input, const auto*, const auto&) {
-            EXPECT_THAT(input.multiArray("rp")->toFloats(), testing::Each(0));
-            const int answer = int(input.multiArray("h")->toFloats()[0]);
-            const MLMultiArray scores({1, 2, 2}, float16);
-            scores.copyFrom(MLMultiArray::ofFloats({4}, {2, 1, 2, -std::numeric_limits<float>::infinity()}));
-            return features({{"topk_v", scores},
-                             {"topk_i", MLMultiArray::ofInts({1, 2, 2}, {answer, answer + 1, 0, 7})}});
-        }};
+    return {scripted::description({{"h", {{1, 1, rowSize}, float16}}, {"rp", {{1, 1, 200}, float16}}},
+                                  {{"topk_v", {{1, 2, 2}, float16}}, {"topk_i", {{1, 2, 2}, int32}}}),
+            [](const platform::MLFeatureProvider& input, const auto*, const auto&) {
+                EXPECT_THAT(input.multiArray("rp")->toFloats(), testing::Each(0)) << "this input isn't used";
+                const int output = int(input.multiArray("h")->toFloats()[0]);
+                // There are two tokens from each half of the vocabulary, numbered within it: 0 is token 100.
+                constexpr float impossible = -std::numeric_limits<float>::infinity();
+                const MLMultiArray scores({1, 2, 2}, float16);
+                scores.copyFrom(MLMultiArray::ofFloats({4}, {2, 1, /**/ 2, impossible}));
+                return features(
+                    {{"topk_v", scores},
+                     {"topk_i", MLMultiArray::ofInts({1, 2, 2}, {output, output + 1, /**/ 0, 7})}});
+            }};
 }
 
 class LFM3AudioBackboneTest : public testing::Test {
 protected:
     LFM3AudioPackConfig config{
-        .hiddenSize = hidden,
+        .hiddenSize = rowSize,
         .vocabSize = 200,
         .headDim = headDim,
         .cacheLen = cacheLength,
-        .fifoLen = fifo,
-        .slidingWindow = window,
-        .rope = {{"full", {fullTheta, 2}}, {"sliding", {slidingTheta, 2}}},
-        .stages = {{"A", {}},
-                   {"B",
-                    {{"far", 1, {}, "decode"},
-                     {"near", 1, 20, "decode"},
-                     {"p16", 16, {}, "prefill"},
-                     {"p8", 8, {}, "prefill"}}}},
-        .prefill = {{8, 16, 8}, true},
-        .topk = LFM3AudioPackConfig::TopK{2, 2, 100},
+        .fifoLen = earlierRows,
+        .slidingWindow = visibleRows,
+        .rope = {{"full", {.theta = rowsPerRadian * rowsPerRadian, .pairs = 2}},
+                 {"sliding", {.theta = rowsPerRadianInSecondStage * rowsPerRadianInSecondStage, .pairs = 2}}},
+        .stages = {{.package = "A"},
+                   {.package = "B",
+                    .functions = {{.name = "allSlots", .q = 1, .role = "decode"},
+                                  {.name = "fewSlots", .q = 1, .span = 20, .role = "decode"},
+                                  {.name = "p16", .q = 16, .role = "prefill"},
+                                  {.name = "p8", .q = 8, .role = "prefill"}}}},
+        .prefill = {.buckets = {8, 16, 8}, .padFirst = true}, // the second 8 changes nothing
+        .topk = LFM3AudioPackConfig::TopK{.k = 2, .chunks = 2, .chunkSize = 100},
     };
-    int loads = 0, failingLoads = 0;
+    // The stages for 16 rows are loaded on first use; the others are there from the start.
+    int loads = 0;       ///< how often such a stage was loaded
+    int loadsToFail = 0; ///< how many of the next loads fail
 
     LFM3AudioCoreMLBackbone backbone() {
         LFM3AudioStageModels models;
         for (const auto& plan : config.callPlans())
             for (const std::size_t index : {0, 1}) {
-                const auto load = [this, plan, index] {
+                const MLModel model = stage(plan.q, plan.span, /*isSecond=*/index == 1);
+                const auto load = [this, model] {
                     ++loads;
-                    if (failingLoads-- > 0) throw LFM3AudioError::modelNotFound("now");
-                    return stage(plan.q, plan.span, index == 1);
+                    if (loadsToFail-- > 0) throw LFM3AudioError::modelNotFound("stage");
+                    return model;
                 };
                 const std::string key = lfm3AudioStageKey(index, plan.calls[index]);
                 if (plan.q == 16)
                     models.emplace(key, load);
                 else
-                    models.emplace(key, stage(plan.q, plan.span, index == 1));
+                    models.emplace(key, model);
             }
         // The row of token 7 is 7, 0, 0.
-        const auto rows = std::make_shared<std::vector<Float16>>(50 * hidden);
-        for (int id = 0; id < 50; ++id) (*rows)[std::size_t(id * hidden)] = Float16(float(id));
-        return {config, {50, hidden, {rows, rows->data()}}, models, head()};
+        const auto rows = std::make_shared<std::vector<Float16>>(tokenCount * rowSize);
+        for (int id = 0; id < tokenCount; ++id) (*rows)[std::size_t(id * rowSize)] = Float16(float(id));
+        return {config, {tokenCount, rowSize, {rows, rows->data()}}, models, head()};
     }
 };
 
+/// Lets the decoder read these tokens, and returns the next one that it predicts.
+int predictedToken(LFM3AudioCoreMLBackbone& model, const Ids& ids, const Ids& suppressed = {}) {
+    return model.feed(LFM3AudioRows::tokens(ids), lfm3AudioWant::NextToken{suppressed}).token;
+}
+
 Ids someTokens(int count) {
     Ids ids;
-    for (int i = 0; i < count; ++i) ids.push_back((i * i + 3) % 50);
+    for (int i = 0; i < count; ++i) ids.push_back((i * i + 3) % tokenCount);
     return ids;
 }
+
+constexpr std::int32_t placeholder = 99; ///< token that stands for a row of sound
 
 constexpr auto failure = test::failure<LFM3AudioError>;
 
@@ -153,16 +192,15 @@ TEST_F(LFM3AudioBackboneTest, ResultDoesNotDependOnTheSplitIntoCalls) {
     for (const bool padFirst : {true, false}) {
         config.prefill.padFirst = padFirst;
         auto model = backbone();
-        for (const auto& feeds : std::vector<std::vector<int>>{
+        for (const auto& tokensPerFeed : std::vector<std::vector<int>>{
                  {37}, {1, 1, 1}, {3, 37, 1}, {32, 9}, {16, 1, 16, 8, 30}, {5, 5, 5, 5, 5}}) {
             model.reset();
-            std::vector<int> all;
-            for (const int count : feeds) {
+            Ids allTokens;
+            for (const int count : tokensPerFeed) {
                 const Ids ids = someTokens(count);
-                all.insert(all.end(), ids.begin(), ids.end());
-                const int expected = answers(answers(all, int(all.size())), window).back();
-                EXPECT_EQ(model.feed(LFM3AudioRows::tokens(ids), lfm3AudioWant::Token{}).token, expected)
-                    << all.size() << " " << padFirst;
+                allTokens.insert(allTokens.end(), ids.begin(), ids.end());
+                EXPECT_EQ(predictedToken(model, ids), expectedToken(allTokens))
+                    << allTokens.size() << " " << padFirst;
             }
         }
     }
@@ -170,81 +208,102 @@ TEST_F(LFM3AudioBackboneTest, ResultDoesNotDependOnTheSplitIntoCalls) {
 
 TEST_F(LFM3AudioBackboneTest, SoundReplacesItsPlaceholderTokens) {
     auto model = backbone();
-    const std::vector<Float16> sound{5, 0, 0, 6, 0, 0};
-    const auto rowAfter = [&](const LFM3AudioRows& rows) {
+    const std::vector<Float16> sound{5, 0, 0, 6, 0, 0}; // the same rows as those of the tokens 5 and 6
+    const auto outputAfter = [&](const LFM3AudioRows& rows) {
         model.reset();
         const LFM3AudioFeedResult result = model.feed(rows, lfm3AudioWant::HiddenRow{});
-        EXPECT_EQ(result.token, -1);
-        EXPECT_EQ(result.hiddenRow.size(), std::size_t(hidden));
+        EXPECT_EQ(result.token, -1) << "none was requested";
+        EXPECT_EQ(result.hiddenRow.size(), std::size_t(rowSize));
         return float(result.hiddenRow.at(0));
     };
-    const Ids mixed{1, 99, 99, 2}, same{1, 5, 6, 2}, sounds{5, 6}, many{99, 99, 99}, unknown{50};
-    EXPECT_EQ(rowAfter(LFM3AudioRows::mixed(mixed, sound, 99)), rowAfter(LFM3AudioRows::tokens(same)));
-    EXPECT_EQ(rowAfter(LFM3AudioRows::embeddings(sound)), rowAfter(LFM3AudioRows::tokens(sounds)));
+    const Ids textAndSound{1, placeholder, placeholder, 2}, textAndTokens{1, 5, 6, 2}, onlyTokens{5, 6};
+    EXPECT_EQ(outputAfter(LFM3AudioRows::mixed(textAndSound, sound, placeholder)),
+              outputAfter(LFM3AudioRows::tokens(textAndTokens)));
+    EXPECT_EQ(outputAfter(LFM3AudioRows::embeddings(sound)), outputAfter(LFM3AudioRows::tokens(onlyTokens)));
+}
+
+TEST_F(LFM3AudioBackboneTest, RejectsInvalidRows) {
+    auto model = backbone();
+    const auto failureOf = [&](const LFM3AudioRows& rows) {
+        model.reset();
+        return failure([&] { model.feed(rows, lfm3AudioWant::HiddenRow{}); });
+    };
+    const Ids twoPlaceholders{placeholder, placeholder}, unknownToken{tokenCount};
+    const std::vector<Float16> oneRow{5, 0, 0};
     const std::string failed = "LFM3-Audio processing failed: ";
-    EXPECT_EQ(failure([&] { rowAfter(LFM3AudioRows::mixed(many, sound, 99)); }),
+    EXPECT_EQ(failureOf(LFM3AudioRows::mixed(twoPlaceholders, oneRow, placeholder)),
               failed + "more placeholders than audio rows");
-    EXPECT_EQ(failure([&] { rowAfter(LFM3AudioRows::tokens(unknown)); }),
-              failed + "token id 50 out of range");
-    EXPECT_EQ(failure([&] { rowAfter(LFM3AudioRows::tokens({})); }), failed + "empty feed");
+    EXPECT_EQ(failureOf(LFM3AudioRows::tokens(unknownToken)), failed + "token id 50 out of range");
+    EXPECT_EQ(failureOf(LFM3AudioRows::tokens({})), failed + "empty feed");
 }
 
 TEST_F(LFM3AudioBackboneTest, ChoosesTheFirstBestAllowedToken) {
     auto model = backbone();
-    const Ids one{0}; // the first stage turns it into 1, the second into 2
-    const auto without = [&](const Ids& suppressed) {
+    const int best = expectedToken({0}), equallyGood = 100, worse = best + 1; // see `head`
+    const auto bestExcept = [&](const Ids& suppressed) {
         model.reset();
-        return model.feed(LFM3AudioRows::tokens(one), lfm3AudioWant::Token{suppressed}).token;
+        return predictedToken(model, {0}, suppressed);
     };
-    EXPECT_EQ(without({}), 2);
-    EXPECT_EQ(without({2}), 100);
-    EXPECT_EQ(without({2, 100}), 3);
-    EXPECT_EQ(failure([&] {
-                  without({2, 3, 100});
-              }),
-              "LFM3-Audio processing failed: head returned no candidate");
+    EXPECT_EQ(bestExcept({}), best);
+    EXPECT_EQ(bestExcept({best}), equallyGood);
+    EXPECT_EQ(bestExcept({best, equallyGood}), worse);
+    const Ids all{best, worse, equallyGood};
+    EXPECT_EQ(failure([&] { bestExcept(all); }), "LFM3-Audio processing failed: head returned no candidate");
 }
 
 TEST_F(LFM3AudioBackboneTest, LoadsOnFirstUseAndRetriesAfterAFailure) {
     auto model = backbone();
     EXPECT_EQ(loads, 0);
-    failingLoads = 1;
+    loadsToFail = 1;
     const Ids ids = someTokens(16);
-    const auto feed = [&] { return model.feed(LFM3AudioRows::tokens(ids), lfm3AudioWant::Token{}).token; };
-    EXPECT_THROW(feed(), LFM3AudioError);
+    EXPECT_THROW(predictedToken(model, ids), LFM3AudioError);
     model.prepare(16);
-    EXPECT_EQ(loads, 3);
-    EXPECT_EQ(feed(), answers(answers({ids.begin(), ids.end()}, 16), window).back());
-    for (int i = 0; i < 4; ++i) feed();
-    EXPECT_EQ(failure(feed), "LFM3-Audio context full: 96 positions needed, 80 available");
+    EXPECT_EQ(loads, 1 + 2) << "the failed one, and both stages";
+    EXPECT_EQ(predictedToken(model, ids), expectedToken(ids));
     model.reset();
-    feed();
-    EXPECT_EQ(loads, 3);
+    predictedToken(model, ids);
+    EXPECT_EQ(loads, 1 + 2) << "the stages stay loaded";
+}
 
-    config.stages.back().functions.erase(config.stages.back().functions.begin(),
-                                         config.stages.back().functions.begin() + 2);
+TEST_F(LFM3AudioBackboneTest, ReportsAFullCache) {
+    auto model = backbone();
+    const auto readSixteen = [&] { predictedToken(model, someTokens(16)); };
+    for (int used = 0; used < cacheLength; used += 16) readSixteen();
+    EXPECT_EQ(failure(readSixteen), "LFM3-Audio context full: 96 positions needed, 80 available");
+    model.reset();
+    readSixteen(); // succeeds again
+}
+
+TEST_F(LFM3AudioBackboneTest, RejectsUnsuitableConfigurations) {
+    auto& functions = config.stages.back().functions;
+    std::erase_if(functions, [](const auto& function) { return function.role == "decode"; });
     EXPECT_EQ(failure([&] { backbone(); }), "Invalid LFM3-Audio model: pack has no decode function");
     config.headDim = 6;
-    config.stages.back().functions = {{"far", 1, {}, "decode"}};
+    functions = {{.name = "allSlots", .q = 1, .role = "decode"}};
     EXPECT_EQ(failure([&] { backbone(); }), "Invalid LFM3-Audio model: tensor cos_g has 4 values, 6 needed");
 }
 
 TEST(LFM3AudioPrefillTest, SplitsRowsIntoAvailableCallSizes) {
-    using Chunk = LFM3AudioChunk;
-    const auto plan = LFM3AudioPrefill::plan;
-    EXPECT_THAT(plan(37, {8, 16, 8}, true, 0),
-                ElementsAre(Chunk{0, 8, 3}, Chunk{8, 16, 0}, Chunk{24, 16, 0}));
-    EXPECT_THAT(plan(32, {16, 8}, true, 0), ElementsAre(Chunk{0, 16, 0}, Chunk{16, 16, 0}));
-    EXPECT_THAT(plan(29, {16, 13}, true, 5), ElementsAre(Chunk{5, 16, 0}, Chunk{21, 13, 0}));
-    EXPECT_THAT(plan(18, {16, 8}, false, 0), ElementsAre(Chunk{0, 16, 0}, Chunk{16, 1, 0}, Chunk{17, 1, 0}));
-    EXPECT_TRUE(plan(5, {0}, true, 0).empty());
+    using Call = LFM3AudioChunk; // first slot, rows, and how many of these are padding
+    const auto plan = [](int rowCount, const std::vector<int>& callSizes, bool padFirst, int startSlot = 0) {
+        return LFM3AudioPrefill::plan(rowCount, callSizes, padFirst, startSlot);
+    };
+    constexpr bool padFirst = true;
+    EXPECT_THAT(plan(37, {8, 16, 8}, padFirst), ElementsAre(Call{0, 8, 3}, Call{8, 16, 0}, Call{24, 16, 0}));
+    EXPECT_THAT(plan(32, {16, 8}, padFirst), ElementsAre(Call{0, 16, 0}, Call{16, 16, 0}));
+    EXPECT_THAT(plan(29, {16, 13}, padFirst, /*startSlot=*/5), ElementsAre(Call{5, 16, 0}, Call{21, 13, 0}));
+    EXPECT_THAT(plan(18, {16, 8}, !padFirst), ElementsAre(Call{0, 16, 0}, Call{16, 1, 0}, Call{17, 1, 0}));
+    EXPECT_TRUE(plan(5, {0}, padFirst).empty());
+}
 
+TEST(LFM3AudioRopeTest, RotatesByThePosition) {
+    // At position 2, the first of two pairs is rotated by 2 radians. The other pair doesn't rotate.
     Float16 cosines[4], sines[4];
-    LFM3AudioRope(10000, 1, 4).write(2, 1, cosines, sines);
-    EXPECT_THAT(std::vector<float>(cosines, cosines + 4),
-                ElementsAre(FloatNear(-0.416f, 0.001f), 1, FloatNear(-0.416f, 0.001f), 1));
-    EXPECT_THAT(std::vector<float>(sines, sines + 4),
-                ElementsAre(FloatNear(0.909f, 0.001f), 0, FloatNear(0.909f, 0.001f), 0));
+    LFM3AudioRope(/*theta=*/10000, /*pairs=*/1, /*headDim=*/4)
+        .write(/*firstPosition=*/2, /*rows=*/1, cosines, sines);
+    const auto cosine = FloatNear(std::cos(2.0f), 0.001f), sine = FloatNear(std::sin(2.0f), 0.001f);
+    EXPECT_THAT(std::vector<float>(cosines, cosines + 4), ElementsAre(cosine, 1, cosine, 1));
+    EXPECT_THAT(std::vector<float>(sines, sines + 4), ElementsAre(sine, 0, sine, 0));
 }
 
 } // namespace

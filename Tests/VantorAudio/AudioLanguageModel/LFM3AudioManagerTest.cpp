@@ -11,7 +11,6 @@
 #include <atomic>
 #include <cmath>
 #include <future>
-#include <numbers>
 
 using namespace vantor;
 using platform::Float16;
@@ -24,97 +23,123 @@ using Case = LFM3AudioError::Case;
 
 namespace {
 
-constexpr int hidden = LFM3AudioConfig::hiddenSize, cacheLength = 1200;
-constexpr int rowSamples = 1280; ///< of sound for one row of the encoder
-constexpr std::int32_t firstWord = 1000, turnEnd = 125014;
+// In these tests, speech is a series of tones. The word for a tone is the number of the frequency band in
+// which it is loudest, such as "42". The encoder finds the tones, and the decoder writes their words. Their
+// inputs and outputs are named like those of the real networks.
 
+constexpr int hidden = LFM3AudioConfig::hiddenSize, cacheLength = 1200;
+constexpr int framesPerRow = 8, samplesPerRow = 1280; ///< the encoder returns a row for every 80 ms
+constexpr int rowsPerLiveChunk = 12;                  ///< live sound is transcribed in chunks of 0.96 s
+constexpr std::int32_t firstWord = 1000; ///< token of the word "0", followed by those of the other words
+constexpr std::int32_t turnEnd = 125014; ///< token with which the decoder asks for more sound
+
+/// What a row stands for. The networks exchange rows of 2048 values, but these use only the first two.
+struct Row {
+    enum Kind { other, sound, word, turnEnd } kind = other;
+    int band = 0; ///< of the word; for sound, of the tone that begins there, or 0 if none does
+
+    void writeTo(Float16* values) const {
+        values[0] = Float16(float(kind));
+        values[1] = Float16(float(band));
+    }
+    template<class Number>
+    static Row readFrom(const Number* values) {
+        return {Kind(int(values[0])), int(values[1])};
+    }
+};
+
+/// Returns the band in which this frame is loudest, or 0 if the frame is silent.
 int loudestBand(std::span<const float> mel, std::int64_t frames, std::int64_t frame) {
+    const auto loudness = [&](int band) { return mel[std::size_t(band * frames + frame)]; };
+    constexpr float quietestTone = 1; // silence is -2
     int loudest = 0;
     for (int band = 0; band < 128; ++band)
-        if (mel[std::size_t(band * frames + frame)] > mel[std::size_t(loudest * frames + frame)])
-            loudest = band;
-    return mel[std::size_t(loudest * frames + frame)] > 1 ? loudest : 0;
+        if (loudness(band) > loudness(loudest)) loudest = band;
+    return loudness(loudest) > quietestTone ? loudest : 0;
 }
 
-/// Reports where a tone begins. Its state is the previous tone: with a wrong state, a word is missing or
-/// doubled. `beforeCall` may block or throw.
+/// An encoder that returns this many rows per call, and finds the tones that begin there. Its state is the
+/// latest tone, so a wrong state would omit or double a word. `beforeCall` may block or throw.
 MLModel encoder(int rows, const std::function<void()>& beforeCall) {
-    const int frames = 8 * (rows + 1);
+    const int frames = framesPerRow * (1 + rows); // the first 8 are from the previous call
+    constexpr int earlierRows = 31;               // which the encoder can still see
     scripted::Ports inputs{{"mel", {{1, 128, frames}, float16}},
                            {"m1", {{1, frames / 2}, float16}},
                            {"m2", {{1, frames / 4}, float16}},
-                           {"mask", {{1, rows, rows + 31}, float16}}},
+                           {"mask", {{1, rows, earlierRows + rows}, float16}}},
         outputs{{"emb", {{1, rows, hidden}, float16}}};
     for (const std::string state : {"conv", "k", "v"})
         inputs[state] = outputs[state + "_out"] = {{1}, float16};
-    return {scripted::description(inputs, outputs),
-            [=](const platform::MLFeatureProvider& input, const auto*, const auto&) {
-                beforeCall();
-                const std::vector<float> mel = input.multiArray("mel")->toFloats(),
-                                         isSound = input.multiArray("m1")->toFloats();
-                int before = int(input.multiArray("conv")->toFloats()[0]);
-                const MLMultiArray emb({1, rows, hidden}, float16), none({1}, float16), state = none.copy();
-                for (int row = 0; row < rows; ++row) {
-                    const int band = loudestBand(mel, frames, 8 + 8 * row + 4);
-                    emb.data<Float16>()[row * hidden] = -1; // sound
-                    emb.data<Float16>()[row * hidden + 1] = Float16(float(band == before ? 0 : band));
-                    if (isSound[std::size_t(4 * row + 6)] == 1) before = band;
-                }
-                state.fill(before);
-                return features({{"emb", emb}, {"conv_out", state}, {"k_out", none}, {"v_out", none}});
-            }};
+    return {
+        scripted::description(inputs, outputs),
+        [=](const platform::MLFeatureProvider& input, const auto*, const auto&) {
+            beforeCall();
+            const std::vector<float> mel = input.multiArray("mel")->toFloats(),
+                                     isSound = input.multiArray("m1")->toFloats();
+            int latestBand = int(input.multiArray("conv")->toFloats()[0]);
+            const MLMultiArray emb({1, rows, hidden}, float16), unused({1}, float16), state = unused.copy();
+            for (int row = 0; row < rows; ++row) {
+                const int middleFrame = framesPerRow * (1 + row) + framesPerRow / 2;
+                const int band = loudestBand(mel, frames, middleFrame);
+                const bool continues = band == latestBand;
+                Row{Row::sound, continues ? 0 : band}.writeTo(emb.data<Float16>() + row * hidden);
+                // This mask has a value for every two frames, and 0 for those that are padding.
+                if (isSound[std::size_t(middleFrame / 2)] == 1) latestBand = band;
+            }
+            state.fill(latestBand);
+            return features({{"emb", emb}, {"conv_out", state}, {"k_out", unused}, {"v_out", unused}});
+        }};
 }
 
-/// After sound, returns a word for each tone that it hasn't named yet, then ends its turn. It only knows the
-/// slots that the mask shows. With `isEndless` it never stops.
-MLModel decoder(int q, const bool& isEndless) {
-    return {scripted::description({{"x", {{1, q, hidden}, float16}},
-                                   {"mask_g", {{1, 1, q, cacheLength}, float16}},
+/// A decoder that writes a word for each tone of the latest sound, and then ends its turn. It only knows the
+/// rows that the mask shows. With `neverStops`, it repeats the word "0" instead.
+MLModel decoder(int rows, const bool& neverStops) {
+    return {scripted::description({{"x", {{1, rows, hidden}, float16}},
+                                   {"mask_g", {{1, 1, rows, cacheLength}, float16}},
                                    {"write_pos", {{1}, int32}}},
-                                  {{"h", {{1, q, hidden}, float16}}},
+                                  {{"h", {{1, rows, hidden}, float16}}},
                                   {{"cache", {{cacheLength, 2}, float16}}}),
-            [=, &isEndless](const platform::MLFeatureProvider& input, const platform::MLState* state,
-                            const auto&) {
+            [=, &neverStops](const platform::MLFeatureProvider& input, const platform::MLState* state,
+                             const auto&) {
                 const MLMultiArray x = *input.multiArray("x"), masks = *input.multiArray("mask_g");
                 float* const cache = state->multiArray("cache").data<float>();
-                const int first = input.multiArray("write_pos")->toInts()[0];
-                for (int row = 0; row < q; ++row)
+                const int firstSlot = input.multiArray("write_pos")->toInts()[0];
+                for (int row = 0; row < rows; ++row) // a slot of the cache has room for the two used values
                     for (int i = 0; i < 2; ++i)
-                        cache[(first + row) * 2 + i] = x.data<Float16>()[row * hidden + i];
-                const Float16* const mask = masks.data<Float16>() + (q - 1) * cacheLength;
-                std::vector<int> heard;
-                std::size_t wordCount = 0;
-                bool wasSound = false;
+                        cache[(firstSlot + row) * 2 + i] = x.data<Float16>()[row * hidden + i];
+                const Float16* const lastMask = masks.data<Float16>() + (rows - 1) * cacheLength;
+                std::vector<int> tones;    // bands of the latest sound
+                std::size_t wordCount = 0; // words written since then
+                Row previous;
                 for (int slot = 0; slot < cacheLength; ++slot) {
-                    if (mask[slot] != 0) continue;
-                    const float* const row = cache + slot * 2;
-                    const bool isSound = row[0] == -1;
-                    if (isSound && !wasSound) {
-                        heard.clear();
+                    if (lastMask[slot] != 0) continue; // only 0 means visible
+                    const Row row = Row::readFrom(cache + slot * 2);
+                    if (row.kind == Row::sound && previous.kind != Row::sound) {
+                        tones.clear();
                         wordCount = 0;
                     }
-                    wasSound = isSound;
-                    if (isSound && row[1] > 0) heard.push_back(int(row[1]));
-                    if (row[0] == 1) ++wordCount; // the thousands digit of a word
+                    if (row.kind == Row::sound && row.band > 0) tones.push_back(row.band);
+                    if (row.kind == Row::word) ++wordCount;
+                    previous = row;
                 }
-                const int next = isEndless                  ? firstWord
-                                 : wordCount < heard.size() ? firstWord + heard[wordCount]
-                                                            : turnEnd;
-                const MLMultiArray h({1, q, hidden}, float16);
-                h.data<Float16>()[(q - 1) * hidden] = Float16(float(next / 1000));
-                h.data<Float16>()[(q - 1) * hidden + 1] = Float16(float(next % 1000));
+                const Row next = neverStops                 ? Row{Row::word, 0}
+                                 : wordCount < tones.size() ? Row{Row::word, tones[wordCount]}
+                                                            : Row{Row::turnEnd};
+                const MLMultiArray h({1, rows, hidden}, float16);
+                next.writeTo(h.data<Float16>() + (rows - 1) * hidden);
                 return features({{"h", h}});
             }};
 }
 
+/// Turns the decoder's last row into a token.
 MLModel head() {
     return {scripted::description({{"h", {{1, 1, hidden}, float16}}},
                                   {{"topk_v", {{1, 1, 1}, float16}}, {"topk_i", {{1, 1, 1}, int32}}}),
             [](const platform::MLFeatureProvider& input, const auto*, const auto&) {
-                const Float16* const h = input.multiArray("h")->data<Float16>();
-                return features(
-                    {{"topk_v", MLMultiArray({1, 1, 1}, float16)},
-                     {"topk_i", MLMultiArray::ofInts({1, 1, 1}, {int(h[0]) * 1000 + int(h[1])})}});
+                const Row row = Row::readFrom(input.multiArray("h")->data<Float16>());
+                const int token = row.kind == Row::turnEnd ? turnEnd : firstWord + row.band;
+                return features({{"topk_v", MLMultiArray({1, 1, 1}, float16)},
+                                 {"topk_i", MLMultiArray::ofInts({1, 1, 1}, {token})}});
             }};
 }
 
@@ -122,35 +147,43 @@ class LFM3AudioManagerTest : public testing::Test {
 protected:
     const platform::TemporaryFolder folder;
     std::function<void()> beforeEncoding = [] {};
-    int preparations = 0;
-    bool isEndless = false;
+    int liveDecoderLoads = 0; ///< how often the decoder for live sound was loaded
+    bool decoderNeverStops = false;
     LFM3AudioManager recognizer{models()};
 
     LFM3AudioModels models() {
+        // The decoder exists for several numbers of rows per call (`q`). A live chunk is read in one call,
+        // after the `turnEnd` of the previous one.
+        constexpr int liveRows = 1 + rowsPerLiveChunk;
         LFM3AudioPackConfig config{
             .hiddenSize = hidden,
             .vocabSize = 125'033,
             .headDim = 2,
             .cacheLen = cacheLength,
             .rope = {{"full", {}}, {"sliding", {}}},
-            .stages = {{"A",
-                        {{"d", 1, {}, "decode"}, {"p13", 13, {}, "prefill"}, {"p16", 16, {}, "prefill"}}}},
-            .prefill = {{16, 13}, true},
+            .stages = {{.package = "A",
+                        .functions = {{.name = "single", .q = 1, .role = "decode"},
+                                      {.name = "live", .q = liveRows, .role = "prefill"},
+                                      {.name = "large", .q = 16, .role = "prefill"}}}},
+            .prefill = {.buckets = {16, liveRows}, .padFirst = true},
         };
-        const auto encoderOf = [this](int rows) {
-            return std::pair(rows, encoder(rows, [this] { beforeEncoding(); }));
+        const auto loadLiveDecoder = [this] {
+            ++liveDecoderLoads;
+            return decoder(liveRows, decoderNeverStops);
         };
-        return {.config = config,
-                .embedding = embedding(),
-                .tokenizer = tokenizer(),
-                .stages = {{"0:d", decoder(1, isEndless)},
-                           {"0:p13", [this] { return ++preparations, decoder(13, isEndless); }},
-                           {"0:p16", decoder(16, isEndless)}},
-                .head = head(),
-                .encoder = {encoderOf(12), encoderOf(96), encoderOf(375)}};
+        LFM3AudioModels models{.config = config,
+                               .embedding = embedding(),
+                               .tokenizer = tokenizer(),
+                               .stages = {{"0:single", decoder(1, decoderNeverStops)},
+                                          {"0:live", loadLiveDecoder},
+                                          {"0:large", decoder(16, decoderNeverStops)}},
+                               .head = head()};
+        for (const int rows : {rowsPerLiveChunk, 96, 375}) // 375 rows are 30 s
+            models.encoder.emplace(rows, encoder(rows, [this] { beforeEncoding(); }));
+        return models;
     }
 
-    /// Word 42 is " 42".
+    /// Returns a tokenizer with a word for each band: token 1042 is " 42".
     LFM3AudioTokenizer tokenizer() const {
         std::string words;
         for (int band = 0; band < 128; ++band)
@@ -162,42 +195,50 @@ protected:
         return LFM3AudioTokenizer(folder / "tokenizer.json");
     }
 
-    /// The row of token 1042 is 1, 42, 0, ... The file consists almost entirely of holes.
+    /// Returns the table with the row of each token. Writes only those that the tests use, so its file takes
+    /// up little of the disk.
     LFM3AudioEmbeddingTable embedding() const {
         const platform::Path path = folder / "rows.bin";
         constexpr int vocab = turnEnd + 1;
         platform::File file(path, platform::File::Mode::create);
         file.truncate(std::uint64_t(vocab) * hidden * sizeof(Float16));
-        const auto write = [&](std::int32_t id) {
-            const Float16 row[]{Float16(float(id / 1000)), Float16(float(id % 1000))};
-            file.seek(std::uint64_t(id) * hidden * sizeof(Float16));
-            file.write(row, sizeof row);
+        const auto writeRow = [&](std::int32_t token, const Row& row) {
+            Float16 values[2];
+            row.writeTo(values);
+            file.seek(std::uint64_t(token) * hidden * sizeof(Float16));
+            file.write(values, sizeof values);
         };
-        for (int band = 0; band < 128; ++band) write(firstWord + band);
-        write(turnEnd);
+        for (int band = 0; band < 128; ++band) writeRow(firstWord + band, {Row::word, band});
+        writeRow(turnEnd, {Row::turnEnd});
         file.close();
-        EXPECT_THROW(LFM3AudioEmbeddingTable::mapped(path, vocab + 1, hidden), LFM3AudioError);
+        EXPECT_THROW(LFM3AudioEmbeddingTable::mapped(path, vocab + 1, hidden), LFM3AudioError)
+            << "the file is too small for another row";
         return LFM3AudioEmbeddingTable::mapped(path, vocab, hidden);
     }
 };
 
-/// A tone of 300 Hz times `pitch`, with its first row of the encoder and its length in rows.
+/// A tone of 300 Hz times `pitch`. Its start and length are in rows of 80 ms.
 struct Tone {
-    int row, rows, pitch;
+    int start, rows, pitch;
 };
+/// Returns silence of this length with the given tones.
 std::vector<float> soundOf(int rows, const std::vector<Tone>& tones) {
-    std::vector<float> sound(std::size_t(rows * rowSamples));
+    std::vector<float> sound(std::size_t(rows * samplesPerRow));
     for (const Tone& tone : tones)
-        for (int i = tone.row * rowSamples; i < (tone.row + tone.rows) * rowSamples; ++i)
-            sound[std::size_t(i)] =
-                std::sin(2 * std::numbers::pi_v<float> * 300 * float(tone.pitch) * float(i % 160) / 16'000);
+        for (int i = tone.start * samplesPerRow; i < (tone.start + tone.rows) * samplesPerRow; ++i)
+            sound[std::size_t(i)] = float(std::sin(2 * M_PI * 300 * tone.pitch * i / 16'000));
     return sound;
 }
+/// Returns just enough sound for a live chunk. It contains a tone.
+std::vector<float> chunkWithTone(int pitch) {
+    return soundOf(rowsPerLiveChunk + 1, {{.start = 2, .rows = 2, .pitch = pitch}});
+}
+/// Returns the words for tones with these pitches.
 std::string textOf(const std::vector<int>& pitches) {
     std::string text;
     for (const int pitch : pitches) {
-        std::vector<float> sound = soundOf(1, {{0, 1, pitch}});
-        sound.resize(400);
+        std::vector<float> sound = soundOf(1, {{.start = 0, .rows = 1, .pitch = pitch}});
+        sound.resize(LFM3AudioLogMel::window); // a single frame
         const auto mel = LFM3AudioLogMel()(sound);
         text += fmt::format("{}{}", text.empty() ? "" : " ", loudestBand(mel.data, 1, 0));
     }
@@ -229,58 +270,81 @@ struct Pause {
 
 } // namespace
 
-TEST_F(LFM3AudioManagerTest, TranscribesRecordingsOfAnyLength) {
-    const auto brief = recognizer.transcribe(soundOf(40, {{3, 2, 4}, {5, 4, 7}, {20, 1, 4}}));
-    EXPECT_EQ(brief.text, textOf({4, 7, 4}));
-    EXPECT_EQ(brief.tokenCount, 3);
-    EXPECT_DOUBLE_EQ(brief.audioDuration, 3.2);
-    EXPECT_GT(brief.rtfx(), 0);
+TEST_F(LFM3AudioManagerTest, TranscribesARecording) {
+    const auto result = recognizer.transcribe(soundOf(40, {{.start = 3, .rows = 2, .pitch = 4},
+                                                           {.start = 5, .rows = 4, .pitch = 7},
+                                                           {.start = 20, .rows = 1, .pitch = 4}}));
+    EXPECT_EQ(result.text, textOf({4, 7, 4}));
+    EXPECT_EQ(result.tokenCount, 3);
+    EXPECT_DOUBLE_EQ(result.audioDuration, 40 * 0.08);
+    EXPECT_GT(result.rtfx(), 0);
     EXPECT_EQ(LFM3AudioTranscription{}.rtfx(), 0);
-    // 72 s are three pieces, the second one silent. The next recording begins with this one's last tone.
-    EXPECT_EQ(recognizer.transcribe(soundOf(900, {{100, 9, 2}, {890, 10, 3}}), "French").text,
-              textOf({2, 3}));
-    EXPECT_EQ(recognizer.transcribe(soundOf(4, {{0, 4, 3}})).text, textOf({3}));
     EXPECT_EQ(recognizer.transcribe(std::vector<float>()).text, "");
 }
 
-TEST_F(LFM3AudioManagerTest, LiveSessionMatchesARecording) {
-    // 100 s are more than the decoder can hold, so it starts over after 31 chunks of 12 rows. Some tones
-    // continue from one chunk into the next.
+TEST_F(LFM3AudioManagerTest, JoinsThePiecesOfALongRecording) {
+    // 900 rows are 72 s, which the recogniser divides into three pieces. The second one is silent.
+    const std::vector<float> sound =
+        soundOf(900, {{.start = 100, .rows = 9, .pitch = 2}, {.start = 890, .rows = 10, .pitch = 3}});
+    EXPECT_EQ(recognizer.transcribe(sound, /*language=*/"French").text, textOf({2, 3}));
+}
+
+TEST_F(LFM3AudioManagerTest, ForgetsThePreviousRecording) {
+    const std::vector<float> sound = soundOf(4, {{.start = 0, .rows = 4, .pitch = 3}});
+    recognizer.transcribe(sound);
+    EXPECT_EQ(recognizer.transcribe(sound).text, textOf({3})) << "a new tone, not the rest of the old one";
+}
+
+TEST_F(LFM3AudioManagerTest, TranscribesALongSession) {
+    // 1250 rows are 100 s. That is more than the decoder can remember, so it regularly starts over. Some of
+    // the tones continue from one chunk into the next.
     std::vector<Tone> tones;
     std::vector<int> pitches;
     for (int row = 10; row < 1240; row += 20) {
         pitches.push_back(row / 20 % 9 + 1);
-        tones.push_back({row, 5, pitches.back()});
+        tones.push_back({.start = row, .rows = 5, .pitch = pitches.back()});
     }
     const std::vector<float> sound = soundOf(1250, tones);
-    for (const std::size_t piece : {1234, 100'000}) {
+    for (const std::size_t samplesPerCall : {1234, 100'000}) {
         recognizer.startLiveTranscription();
-        EXPECT_EQ(preparations, 1);
-        EXPECT_EQ(failure([&] { recognizer.startLiveTranscription(); }), Case::liveSessionActive);
-        EXPECT_EQ(failure([&] { recognizer.transcribe(sound); }), Case::liveSessionActive);
         std::string text;
-        for (std::size_t start = 0; start < sound.size(); start += piece) {
+        for (std::size_t start = 0; start < sound.size(); start += samplesPerCall) {
             const std::string longer = recognizer.appendLiveAudio(
-                std::span(sound).subspan(start, std::min(piece, sound.size() - start)));
+                std::span(sound).subspan(start, std::min(samplesPerCall, sound.size() - start)));
             EXPECT_TRUE(longer.starts_with(text));
             text = longer;
             EXPECT_EQ(recognizer.liveTranscript(), text);
         }
         EXPECT_EQ(recognizer.finishLiveTranscription(), textOf(pitches));
         EXPECT_EQ(recognizer.liveTranscript(), "");
+    }
+}
+
+TEST_F(LFM3AudioManagerTest, ReportsCallsAtTheWrongTime) {
+    const std::vector<float> sound = chunkWithTone(5);
+    for (int session = 0; session < 2; ++session) {
+        recognizer.startLiveTranscription();
+        EXPECT_EQ(liveDecoderLoads, 1) << "only the first session loads it";
+        EXPECT_EQ(failure([&] { recognizer.startLiveTranscription(); }), Case::liveSessionActive);
+        EXPECT_EQ(failure([&] { recognizer.transcribe(sound); }), Case::liveSessionActive);
+        recognizer.finishLiveTranscription();
         EXPECT_EQ(failure([&] { recognizer.appendLiveAudio(sound); }), Case::noLiveSession);
         EXPECT_EQ(failure([&] { recognizer.finishLiveTranscription(); }), Case::noLiveSession);
     }
-    // Two chunks, then a single row with a tone.
+}
+
+TEST_F(LFM3AudioManagerTest, TranscribesAnIncompleteChunkAtTheEnd) {
     recognizer.startLiveTranscription();
-    EXPECT_EQ(recognizer.appendLiveAudio(soundOf(25, {{24, 1, 5}})), "");
+    constexpr int complete = 2 * rowsPerLiveChunk;
+    const std::vector<float> sound = soundOf(complete + 1, {{.start = complete, .rows = 1, .pitch = 5}});
+    EXPECT_EQ(recognizer.appendLiveAudio(sound), "");
     EXPECT_EQ(recognizer.finishLiveTranscription(), textOf({5}));
 }
 
-TEST_F(LFM3AudioManagerTest, SessionCanStartDuringARecording) {
+TEST_F(LFM3AudioManagerTest, SessionCanStartWhileARecordingIsTranscribed) {
     Pause pause;
     beforeEncoding = pause.hook();
-    const std::vector<float> sound = soundOf(30, {{20, 10, 5}});
+    const std::vector<float> sound = soundOf(30, {{.start = 20, .rows = 10, .pitch = 5}});
     const platform::Task<std::string> running([&] { return recognizer.transcribe(sound).text; });
     pause.reached.get_future().wait();
     const platform::Task<std::optional<Case>> waiting(
@@ -290,21 +354,21 @@ TEST_F(LFM3AudioManagerTest, SessionCanStartDuringARecording) {
     pause.released.set_value();
     EXPECT_EQ(running.value(), textOf({5}));
     EXPECT_EQ(waiting.value(), Case::liveSessionActive);
-    // The session begins with the tone that the recording ended with.
-    recognizer.appendLiveAudio(soundOf(15, {{0, 15, 5}}));
-    EXPECT_EQ(recognizer.finishLiveTranscription(), textOf({5}));
+    // The session begins with the tone with which the recording ended.
+    recognizer.appendLiveAudio(soundOf(15, {{.start = 0, .rows = 15, .pitch = 5}}));
+    EXPECT_EQ(recognizer.finishLiveTranscription(), textOf({5})) << "a new tone, not the rest of the old one";
 }
 
 TEST_F(LFM3AudioManagerTest, CancelledSessionStaysCancelled) {
     recognizer.startLiveTranscription();
     Pause pause;
     beforeEncoding = pause.hook();
-    const std::vector<float> sound = soundOf(40, {{0, 40, 5}});
+    const std::vector<float> sound = soundOf(40, {{.start = 0, .rows = 40, .pitch = 5}});
     const auto append = [&] { return failure([&] { recognizer.appendLiveAudio(sound); }); };
     const platform::Task<std::optional<Case>> working(append);
     pause.reached.get_future().wait();
     const platform::Task<std::optional<Case>> waiting(append);
-    waiting.waitFor(0.1);
+    waiting.waitFor(0.1); // time to get as far as it can
     recognizer.cancelLiveTranscription();
     EXPECT_EQ(recognizer.liveTranscript(), "");
     recognizer.startLiveTranscription();
@@ -312,24 +376,29 @@ TEST_F(LFM3AudioManagerTest, CancelledSessionStaysCancelled) {
     EXPECT_EQ(working.value(), Case::noLiveSession);
     EXPECT_EQ(waiting.value(), Case::noLiveSession);
     EXPECT_EQ(recognizer.liveTranscript(), "");
-    recognizer.appendLiveAudio(soundOf(30, {{0, 3, 5}, {9, 3, 6}}));
+    recognizer.appendLiveAudio(
+        soundOf(30, {{.start = 0, .rows = 3, .pitch = 5}, {.start = 9, .rows = 3, .pitch = 6}}));
     EXPECT_EQ(recognizer.finishLiveTranscription(), textOf({5, 6}));
 }
 
-TEST_F(LFM3AudioManagerTest, SessionSurvivesAFailedPushButNotAFailedFinish) {
+TEST_F(LFM3AudioManagerTest, SessionSurvivesAFailedAppendButNotAFailedFinish) {
+    const auto fail = [] { throw LFM3AudioError::processingFailed("broken"); };
+    const auto succeed = [] {};
     recognizer.startLiveTranscription();
-    const std::string text = recognizer.appendLiveAudio(soundOf(13, {{2, 2, 5}}));
-    EXPECT_EQ(text, " " + textOf({5}));
-    beforeEncoding = [] { throw LFM3AudioError::processingFailed("broken"); };
-    EXPECT_EQ(failure([&] { recognizer.appendLiveAudio(soundOf(13, {{2, 2, 6}})); }), Case::processingFailed);
+    const std::string text = recognizer.appendLiveAudio(chunkWithTone(5));
+    EXPECT_EQ(text, " " + textOf({5})) << "only the final text is trimmed";
+    beforeEncoding = fail;
+    EXPECT_EQ(failure([&] { recognizer.appendLiveAudio(chunkWithTone(6)); }), Case::processingFailed);
     EXPECT_EQ(recognizer.liveTranscript(), text);
-    beforeEncoding = [] {};
-    EXPECT_EQ(recognizer.appendLiveAudio(soundOf(13, {{2, 2, 7}})), " " + textOf({5, 7}));
-    beforeEncoding = [] { throw LFM3AudioError::processingFailed("broken"); };
+    beforeEncoding = succeed;
+    EXPECT_EQ(recognizer.appendLiveAudio(chunkWithTone(7)), " " + textOf({5, 7}));
+    beforeEncoding = fail;
     EXPECT_EQ(failure([&] { recognizer.finishLiveTranscription(); }), Case::processingFailed);
-    beforeEncoding = [] {};
-    EXPECT_EQ(recognizer.transcribe(soundOf(5, {{1, 2, 6}})).text, textOf({6}));
-    // The session ends even if the call that finishes it was cancelled before it began.
+    beforeEncoding = succeed;
+    EXPECT_EQ(recognizer.transcribe(chunkWithTone(6)).text, textOf({6})) << "the session is over";
+}
+
+TEST_F(LFM3AudioManagerTest, SessionEndsEvenIfItsThreadWasCancelledBefore) {
     recognizer.startLiveTranscription();
     const platform::Cancellation cancelled;
     cancelled.cancel();
@@ -337,14 +406,17 @@ TEST_F(LFM3AudioManagerTest, SessionSurvivesAFailedPushButNotAFailedFinish) {
         const platform::CancellationScope scope(cancelled);
         EXPECT_THROW(recognizer.finishLiveTranscription(), platform::CancellationError);
     }
-    EXPECT_EQ(recognizer.transcribe(soundOf(5, {{1, 2, 6}})).text, textOf({6}));
+    EXPECT_EQ(recognizer.transcribe(chunkWithTone(6)).text, textOf({6}));
 }
 
 TEST_F(LFM3AudioManagerTest, LimitsEndlessOutput) {
-    isEndless = true;
-    EXPECT_EQ(recognizer.transcribe(soundOf(12, {})).tokenCount, 1024);
-    const auto words = [](const std::string& text) { return std::count(text.begin(), text.end(), '0'); };
+    decoderNeverStops = true; // it repeats the word "0"
+    const auto countWords = [](const std::string& text) { return std::count(text.begin(), text.end(), '0'); };
+    constexpr int maxPerRecording = 1024, maxPerChunk = 48, maxForLastChunk = 96;
+    EXPECT_EQ(recognizer.transcribe(soundOf(12, {})).tokenCount, maxPerRecording);
     recognizer.startLiveTranscription();
-    EXPECT_EQ(words(recognizer.appendLiveAudio(soundOf(25, {}))), 2 * 48);
-    EXPECT_EQ(words(recognizer.finishLiveTranscription()), 2 * 48 + 96);
+    // The last frames of a chunk extend into the next row.
+    const std::vector<float> twoChunks = soundOf(2 * rowsPerLiveChunk + 1, {});
+    EXPECT_EQ(countWords(recognizer.appendLiveAudio(twoChunks)), 2 * maxPerChunk);
+    EXPECT_EQ(countWords(recognizer.finishLiveTranscription()), 2 * maxPerChunk + maxForLastChunk);
 }

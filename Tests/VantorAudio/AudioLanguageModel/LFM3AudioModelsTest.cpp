@@ -7,6 +7,7 @@
 #include "VantorAudio/AudioLanguageModel/LFM3AudioManager.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 #include <gmock/gmock.h>
 
 using namespace vantor;
@@ -16,78 +17,89 @@ namespace files = platform::files;
 
 namespace {
 
-constexpr int vocab = 4;
-
+/// Returns a function in the language of compiled networks. In these networks, rows have 2048 values.
 std::string function(const std::string& name, const std::string& inputs, const std::string& body,
                      const std::string& outputs) {
     return "func " + name + "<ios18>(" + inputs + ") {\n" + body + "\n} -> (" + outputs + ");\n";
 }
 
-/// Passes its rows on, and adds its state, which is always 0.
+/// Returns the type of an array in this language.
+std::string arrayOf(const std::vector<int>& shape) { return fmt::format("tensor<fp16, {}>", shape); }
+
+/// A stage that passes its rows on, and adds its state, which is always 0.
 std::string stage() {
+    const std::string row = arrayOf({1, 1, 2048});
     std::string functions;
-    for (const auto& [name, q] : {std::pair("decode", 1), {"prefill", 16}}) {
-        const std::string type = fmt::format("tensor<fp16, [1, {}, 2048]>", q);
-        functions += function(name, type + " x, state<tensor<fp16, [1, 1, 2048]>> seen",
-                              "tensor<fp16, [1, 1, 2048]> old = read_state(input = seen);\n" + type +
-                                  " h = add(x = x, y = old);",
-                              "h");
+    for (const auto& [name, rowsPerCall] : {std::pair("decode", 1), {"prefill", 16}}) {
+        const std::string rows = arrayOf({1, rowsPerCall, 2048});
+        functions += function(
+            name, rows + " x, state<" + row + "> cache",
+            row + " zeros = read_state(input = cache);\n" + rows + " h = add(x = x, y = zeros);", "h");
     }
     return functions;
 }
 
-/// Reads the scores and token numbers of three candidates from the row.
+/// The head reads two candidates for the next token from the row: an ordinary and a special token. The row
+/// begins with their scores, followed by their numbers. The input "rp" isn't used.
 std::string head() {
-    const auto part = [](const std::string& name, int first) {
-        return fmt::format(
-            "tensor<fp16, [1, 1, 3]> {0} = slice_by_size(begin = tensor<int32, [3]>([0, 0, {1}]), "
-            "size = tensor<int32, [3]>([1, 1, 3]), x = h);\n",
-            name, first);
+    const auto readTwo = [](const std::string& name, int first) {
+        return fmt::format("{} {} = slice_by_size(begin = tensor<int32, [3]>([0, 0, {}]), "
+                           "size = tensor<int32, [3]>([1, 1, 2]), x = h);\n",
+                           arrayOf({1, 1, 2}), name, first);
     };
-    const std::string shape = "shape = tensor<int32, [3]>([1, 3, 1])";
-    return function(
-        "main", "tensor<fp16, [1, 1, 2048]> h, tensor<fp16, [1, 1, 4]> rp",
-        part("scores", 0) + part("numbers", 3) + "tensor<fp16, [1, 3, 1]> topk_v = reshape(" + shape +
-            ", x = scores);\ntensor<fp16, [1, 3, 1]> column = reshape(" + shape +
-            ", x = numbers);\ntensor<int32, [1, 3, 1]> topk_i = cast(dtype = string(\"int32\"), x = column);",
-        "topk_v, topk_i");
+    const std::string reshape =
+        fmt::format("{0} topk_v = reshape(shape = tensor<int32, [3]>([1, 2, 1]), x = scores);\n"
+                    "{0} column = reshape(shape = tensor<int32, [3]>([1, 2, 1]), x = numbers);\n"
+                    "tensor<int32, [1, 2, 1]> topk_i = cast(dtype = string(\"int32\"), x = column);",
+                    arrayOf({1, 2, 1}));
+    return function("main", arrayOf({1, 1, 2048}) + " h, " + arrayOf({1, 1, 4}) + " rp",
+                    readTwo("scores", 0) + readTwo("numbers", 2) + reshape, "topk_v, topk_i");
 }
 
+/// An encoder whose rows all contain the loudness of the loudest frame.
 std::string encoder() {
+    constexpr int earlierTokens = 31; // which it can still see
     std::string functions;
-    for (const int n : {12, 96, 375}) {
-        const std::string rows = fmt::format("tensor<fp16, [1, {}, 2048]>", n);
+    for (const int tokensPerCall : {12, 96, 375}) {
+        const int frames = 8 * (1 + tokensPerCall); // 8 per token, after 8 from the previous call
         std::string inputs =
-            fmt::format("tensor<fp16, [1, 128, {}]> mel, tensor<fp16, [{}]> m1, tensor<fp16, [{}]> "
-                        "m2, tensor<fp16, [{}, {}]> mask",
-                        8 * (n + 1), 4 * (n + 1), 2 * (n + 1), n, n + 31);
-        std::string body =
-            "tensor<fp16, [1, 1, 1]> loud = reduce_max(axes = tensor<int32, [2]>([1, 2]), keep_dims = "
-            "bool(true), "
-            "x = mel);\n" +
-            rows +
-            fmt::format(" ones = fill(shape = tensor<int32, [3]>([1, {}, 2048]), value = fp16(1));\n", n) +
-            rows + " emb = mul(x = ones, y = loud);\n";
-        for (const std::string state : {"conv", "k", "v"}) {
-            inputs += ", tensor<fp16, [1]> " + state;
-            body += "tensor<fp16, [1]> " + state + "_out = add(x = " + state + ", y = fp16(1));\n";
+            fmt::format("{} mel, {} m1, {} m2, {} mask", arrayOf({1, 128, frames}), arrayOf({frames / 2}),
+                        arrayOf({frames / 4}), arrayOf({tokensPerCall, earlierTokens + tokensPerCall}));
+        std::string body = fmt::format(
+            "{} loud = reduce_max(axes = tensor<int32, [2]>([1, 2]), keep_dims = bool(true), x = mel);\n"
+            "{rows} ones = fill(shape = tensor<int32, [3]>([1, {tokens}, 2048]), value = fp16(1));\n"
+            "{rows} emb = mul(x = ones, y = loud);\n",
+            arrayOf({1, 1, 1}), fmt::arg("rows", arrayOf({1, tokensPerCall, 2048})),
+            fmt::arg("tokens", tokensPerCall));
+        for (const std::string state : {"conv", "k", "v"}) { // they count the calls, but have no effect
+            inputs += ", " + arrayOf({1}) + " " + state;
+            body += arrayOf({1}) + " " + state + "_out = add(x = " + state + ", y = fp16(1));\n";
         }
-        functions += function("n" + std::to_string(n), inputs, body, "emb, conv_out, k_out, v_out");
+        functions +=
+            function("n" + std::to_string(tokensPerCall), inputs, body, "emb, conv_out, k_out, v_out");
     }
     return functions;
 }
 
-/// These rows make the model continue a line break with "hello world".
+/// The ordinary tokens. Token 0 is unknown text.
+enum Token { lineBreak = 1, hello, world, vocabularySize };
+/// The special tokens are numbered from 124900, see "chunk_size" below. The first one ends the text.
+enum SpecialToken { endOfText };
+
+/// Returns the table of the tokens' rows. A prompt ends with a line break, and these rows make the model
+/// answer "hello world".
 std::string embedding() {
-    std::string bytes(std::size_t(vocab) * 2048 * sizeof(Float16), '\0');
-    const auto write = [&](int id, int column, float value) {
-        reinterpret_cast<Float16*>(bytes.data())[id * 2048 + column] = Float16(value);
+    std::string bytes(std::size_t(vocabularySize) * 2048 * sizeof(Float16), '\0');
+    const auto write = [&](int token, int column, int value) {
+        reinterpret_cast<Float16*>(bytes.data())[token * 2048 + column] = Float16(float(value));
     };
-    for (const int id : {1, 2}) {
-        write(id, 0, 1);
-        write(id, 3, float(id + 1));
-    }
-    write(3, 2, 1); // the first token of the third block ends the text
+    const auto setNext = [&](int token, int next, bool isSpecial) { // as `head` reads it
+        write(token, isSpecial ? 1 : 0, /*score=*/1);
+        write(token, isSpecial ? 3 : 2, next);
+    };
+    setNext(lineBreak, hello, /*isSpecial=*/false);
+    setNext(hello, world, /*isSpecial=*/false);
+    setNext(world, endOfText, /*isSpecial=*/true);
     return bytes;
 }
 
@@ -98,7 +110,7 @@ const platform::Json config = platform::Json::parse(R"({"hidden_size": 2048, "vo
     "stages": [{"package": "LFM3-A-C4160-int8b32.mlpackage", "functions": []},
                {"package": "LFM3-B-C4160-int8b32.mlpackage", "functions": [
                    {"name": "prefill", "q": 16, "role": "prefill"}, {"name": "decode", "q": 1, "role": "decode"}]}],
-    "prefill": {"buckets": [16], "pad_first": true}, "topk": {"k": 1, "chunks": 3, "chunk_size": 62450},
+    "prefill": {"buckets": [16], "pad_first": true}, "topk": {"k": 1, "chunks": 2, "chunk_size": 124900},
     "head": {"package": "LFM3-Head-int8b32.mlpackage"}})");
 
 class LFM3AudioModelsTest : public HubTest {
@@ -149,12 +161,13 @@ TEST_F(LFM3AudioModelsTest, DownloadsTruncatedFilesAgain) {
     install();
     files::write(folder / "assets/embed_tokens.f16.bin", "short");
     EXPECT_EQ(failure([&] { LFM3AudioModels::load(folder); }),
-              "Invalid LFM3-Audio model: embed_tokens.f16.bin is 5 bytes, expected 16384");
-    EXPECT_EQ(LFM3AudioModels::downloadAndLoad().encoder.size(), 3u);
+              "Invalid LFM3-Audio model: embed_tokens.f16.bin is 5 bytes, expected " +
+                  std::to_string(embedding().size()));
+    EXPECT_EQ(LFM3AudioModels::downloadAndLoad().encoder.size(), 3u) << "one for each number of tokens";
     EXPECT_EQ(transfers(), 1u);
     files::write(folder / "assets/tokenizer.json", R"({"model": {)");
     LFM3AudioModels::downloadAndLoad();
-    EXPECT_EQ(transfers(), 2u);
+    EXPECT_EQ(transfers(), 1 + 1u);
 }
 
 TEST_F(LFM3AudioModelsTest, DeferredFunctionsShareTheLoadedPackage) {
@@ -171,19 +184,20 @@ TEST_F(LFM3AudioModelsTest, DeferredFunctionsShareTheLoadedPackage) {
 
     const LFM3AudioModels models = LFM3AudioModels::load(folder);
     const auto inMemory = platform::network::LoadedFolder::open(package);
-    EXPECT_EQ(inMemory.use_count(), 2) << "one function is loaded";
+    EXPECT_EQ(inMemory.use_count(), 1 + 1) << "used by this test and \"embed\", but not yet by \"predict\"";
     const platform::MLModel late =
         std::get<std::function<platform::MLModel()>>(models.stages.at("0:predict"))();
-    EXPECT_EQ(inMemory.use_count(), 3) << "and now another one of the same package";
+    EXPECT_EQ(inMemory.use_count(), 1 + 2) << "used by this test and both functions";
     EXPECT_EQ(late.configuration().computeUnits, platform::MLComputeUnits::cpuAndGPU);
     EXPECT_EQ(models.encoder.at(12).configuration().computeUnits,
               platform::MLComputeUnits::cpuAndNeuralEngine);
 
     // Weights that both functions use are in memory only once.
     const auto weightsOf = [&](const char* name) {
+        constexpr std::size_t smallest = 1000; // smaller constants are settings, such as the size of a result
         std::set<const void*> weights;
         for (const auto& value : inMemory->function(name).values)
-            if (value.constant && value.constant->byteCount > 1000)
+            if (value.constant && value.constant->byteCount > smallest)
                 weights.insert(value.constant->data.get());
         return weights;
     };
@@ -192,13 +206,16 @@ TEST_F(LFM3AudioModelsTest, DeferredFunctionsShareTheLoadedPackage) {
     std::set_intersection(embed.begin(), embed.end(), predict.begin(), predict.end(),
                           std::back_inserter(common));
     EXPECT_FALSE(common.empty());
+}
 
-    files::remove(package);
-    EXPECT_EQ(failure([&] { LFM3AudioModels::load(folder); }),
-              "LFM3-Audio model not found: coreml/LFM3-A-C4160-int8b32.mlmodelc");
+TEST_F(LFM3AudioModelsTest, RejectsForeignAndMissingPackages) {
+    install();
+    platform::Json changed = config;
     changed.set("head", platform::Json::object({{"package", "../../other"}}));
-    changed.set("stages", platform::Json::parse(R"([{"package": "x", "functions": []}])"));
     files::write(folder / "assets/config.json", changed.write());
     EXPECT_EQ(failure([&] { LFM3AudioModels::load(folder); }),
               "Invalid LFM3-Audio model: package ../../other");
+    files::remove(folder / "coreml/LFM3-A-C4160-int8b32.mlmodelc"); // this one is loaded before the head
+    EXPECT_EQ(failure([&] { LFM3AudioModels::load(folder); }),
+              "LFM3-Audio model not found: coreml/LFM3-A-C4160-int8b32.mlmodelc");
 }

@@ -25,25 +25,28 @@ private:
     const platform::TemporaryFolder folder_;
 };
 
+/// In this vocabulary, Ġ stands for a blank, Ċ for a line break, and Ã and © for the two bytes of é.
 constexpr auto vocabulary =
     R"("vocab": {"Ġ": 1, "a": 2, "Ġa": 3, "b": 4, "ab": 5, "aba": 6, "Ã": 7, "©": 8, "Ċ": 9, "Ġab": 10})";
 
 TEST_F(LFM3AudioTokenizerTest, MergesPairsByTheirRank) {
+    // Files have either notation for the same pairs.
     const std::string merges[] = {R"(["Ġ a", "a b", "ab a"])", R"([["Ġ", "a"], ["a", "b"], ["ab", "a"]])"};
     for (const std::string& list : merges) {
         auto plain = tokenizer(R"({"model": {)" + std::string(vocabulary) + R"(, "merges": )" + list + "}}");
-        EXPECT_EQ(plain.encode("a a"), (Ids{2, 3}));
-        EXPECT_EQ(plain.encode("ababa"), (Ids{5, 6})) << "all places of a pair at once";
-        EXPECT_EQ(plain.encode(" ab"), (Ids{3, 4}));
-        EXPECT_EQ(plain.encode(" ab"), (Ids{3, 4})) << "from memory";
-        EXPECT_EQ(plain.encode("é?"), (Ids{7, 8, 0}));
+        EXPECT_EQ(plain.encode("a a"), (Ids{2, 3}));   // "a", " a"
+        EXPECT_EQ(plain.encode("ababa"), (Ids{5, 6})); // first "ab", "ab", "a", then "ab", "aba"
+        EXPECT_EQ(plain.encode(" ab"), (Ids{3, 4}));   // " a", "b": the pair " a" is listed before "ab"
+        EXPECT_EQ(plain.encode(" ab"), (Ids{3, 4})) << "now from the cache";
+        EXPECT_EQ(plain.encode("é?"), (Ids{7, 8, 0})) << "0 for unknown text";
         EXPECT_TRUE(plain.encode("").empty());
-        EXPECT_EQ(plain.decode(Ids{3, 99, 7, 8, 7}, false), " aé\uFFFD");
+        EXPECT_EQ(plain.decode(Ids{3, 99, 7, 8, 7}, /*skipSpecial=*/false), " aé\uFFFD")
+            << "without the unknown token 99, and with half of an é";
     }
-    // Words that are tokens need no merges. A merge of three parts has a rank, but merges nothing.
+    // With this setting, words that are tokens aren't split. The merge of three parts is ignored.
     auto whole = tokenizer(R"({"model": {"ignore_merges": true, )" + std::string(vocabulary) +
                            R"(, "merges": [["a", "b", "a"], ["a", "b"], ["Ġ", "a"]]}})");
-    EXPECT_EQ(whole.encode(" ab a"), (Ids{10, 3}));
+    EXPECT_EQ(whole.encode(" ab a"), (Ids{10, 3})); // " ab", " a"
 }
 
 TEST_F(LFM3AudioTokenizerTest, FindsAddedTokensAnywhere) {
@@ -51,10 +54,10 @@ TEST_F(LFM3AudioTokenizerTest, FindsAddedTokensAnywhere) {
         "pre_tokenizer": {"pretokenizers": [{"type": "Split", "pattern": {"Regex": "[^b]"}}]},
         "added_tokens": [{"content": "<x", "id": 20}, {"content": "<x>", "id": 21, "special": true},
                          {"content": "", "id": 22}, {"id": 23}, {"content": "x>", "id": 24}]})");
-    EXPECT_EQ(added.encode("a<x>a<xa"), (Ids{2, 21, 2, 20, 2}));
-    EXPECT_EQ(added.encode("ba"), (Ids{2})) << "what the pattern leaves out";
-    EXPECT_EQ(added.decode(Ids{2, 21, 20}, true), "a<x");
-    EXPECT_EQ(added.decode(Ids{2, 21, 20}, false), "a<x><x");
+    EXPECT_EQ(added.encode("a<x>a<xa"), (Ids{2, 21, 2, 20, 2})); // "a" is 2
+    EXPECT_EQ(added.encode("ba"), (Ids{2})) << "the pattern matches everything but b, which is dropped";
+    EXPECT_EQ(added.decode(Ids{2, 21, 20}, /*skipSpecial=*/true), "a<x");
+    EXPECT_EQ(added.decode(Ids{2, 21, 20}, /*skipSpecial=*/false), "a<x><x");
     for (const char* broken :
          {"[]", "{}", R"({"model": {"vocab": []}})", R"({"model": {"vocab": {"a": "b"}}})"})
         EXPECT_EQ(test::failure<LFM3AudioError>([&] { tokenizer(broken); }),
@@ -66,12 +69,15 @@ TEST(LFM3AudioPromptTest, NamesTheLanguageIfGiven) {
     EXPECT_EQ(LFM3AudioConfig::asrPrompt({}).prefix,
               "<|startoftext|><|im_start|>system\nPerform ASR.<|im_end|>\n<|im_start|>user\n");
     EXPECT_THAT(LFM3AudioConfig::asrPrompt("French").prefix, testing::HasSubstr("\nPerform ASR in French.<"));
-    EXPECT_THAT(LFM3AudioConfig::asrPrompt("").prefix, testing::HasSubstr("\nPerform ASR in .<"));
+    EXPECT_THAT(LFM3AudioConfig::asrPrompt("").prefix, testing::HasSubstr("\nPerform ASR in .<"))
+        << "an empty name is a name, too";
 }
 
 TEST(LFM3AudioPackConfigTest, PlansCallsFromTheLastStage) {
     const platform::TemporaryFolder folder;
     const platform::Path file = folder / "config.json";
+    // Only the last stage's functions count. "again" adds no plan, because it calls the same functions as
+    // "d". Neither does "no", because "Decode" isn't a role.
     const std::string text = R"({"hidden_size": 2048, "vocab_size": 9, "head_dim": 64, "cache_len": 4160,
         "fifo_len": 31, "sliding_window": 32, "other": null,
         "rope": {"full": {"theta": 1e6, "pairs": 16}, "sliding": {"theta": 10000.5, "pairs": 32}},
@@ -86,8 +92,9 @@ TEST(LFM3AudioPackConfigTest, PlansCallsFromTheLastStage) {
     platform::files::write(file, text);
     const LFM3AudioPackConfig config = LFM3AudioPackConfig::load(file);
     using Plan = LFM3AudioPackConfig::CallPlan;
-    EXPECT_THAT(config.callPlans(),
-                ElementsAre(Plan{1, 4160, {"d", "d"}}, Plan{16, 64, {"p", "p"}}, Plan{8, 4160, {"d", "p"}}));
+    EXPECT_THAT(config.callPlans(), ElementsAre(Plan{.q = 1, .span = 4160, .calls = {"d", "d"}},
+                                                Plan{.q = 16, .span = 64, .calls = {"p", "p"}},
+                                                Plan{.q = 8, .span = 4160, .calls = {"d", "p"}}));
     platform::Json json = platform::Json::parse(text);
     std::erase_if(*json.object(), [](const auto& member) { return member.first == "other"; });
     EXPECT_EQ(config.json(), json);

@@ -2,6 +2,7 @@
 
 #include "Platform/Net/Http.h"
 #include "Platform/System/Files.h"
+#include "Tests/Support/Failure.h"
 #include "Tests/Support/HttpServer.h"
 #include "VantorAudio/Foundation/AppLogger.h"
 
@@ -15,35 +16,38 @@ TEST(AssetDownloader, KeepsTheOldFileUntilTheNewOneIsThere) {
     platform::HttpClient client;
     const AppLogger logger("AssetDownloader");
     const platform::TemporaryFolder folder;
-    for (const auto& mode : {std::variant<AssetDownloader::DataTransfer, AssetDownloader::FileTransfer>(),
-                             {AssetDownloader::FileTransfer()}}) {
+    using Mode = std::variant<AssetDownloader::DataTransfer, AssetDownloader::FileTransfer>;
+    for (const Mode& mode : {Mode(AssetDownloader::DataTransfer()), Mode(AssetDownloader::FileTransfer())}) {
         server.onSequence("/a", {{.body = "one"}, {.status = 404, .body = "no"}, {.body = "two"}});
-        AssetDownloader::Descriptor asset{"a list", server.url("/a"), folder / "sub/a", true, mode};
+        AssetDownloader::Descriptor asset{.description = "a list",
+                                          .remoteURL = server.url("/a"),
+                                          .destination = folder / "sub/a",
+                                          .transferMode = mode};
         const auto content = [&] { return files::read(AssetDownloader::ensure(asset, client, logger)); };
         EXPECT_EQ(content(), "one");
         const std::size_t requests = server.requests().size();
         EXPECT_EQ(content(), "one");
-        EXPECT_EQ(server.requests().size(), requests);
+        EXPECT_EQ(server.requests().size(), requests) << "an existing file needs no request";
 
         asset.skipIfExists = false;
-        try {
-            content();
-            ADD_FAILURE();
-        } catch (const AssetDownloader::Error& error) {
-            EXPECT_STREQ(error.what(), "Unexpected response (status 404) while downloading a list");
-        }
+        EXPECT_EQ(test::failure<AssetDownloader::Error>(content),
+                  "Unexpected response (status 404) while downloading a list");
         EXPECT_EQ(files::read(asset.destination), "one");
         EXPECT_EQ(content(), "two");
         files::remove(asset.destination);
     }
     // A bare name is a file in the working folder.
     const platform::Path here = "AssetDownloaderTest.txt";
-    AssetDownloader::ensure({"a list", server.url("/a"), here, false}, client, logger);
+    AssetDownloader::ensure({"a list", server.url("/a"), here, /*skipIfExists=*/false}, client, logger);
     EXPECT_EQ(files::read(here), "two");
     files::remove(here);
-    // A failed move keeps the existing file.
-    files::write(folder / "b", "x");
-    EXPECT_THROW(AssetDownloader::defaultFileMover(folder / "missing", folder / "b"), platform::FileError);
-    EXPECT_EQ(files::read(folder / "b"), "x");
     EXPECT_EQ(AssetDownloader::fetchData(server.url("/a"), "a list", client, logger), "two");
+}
+
+TEST(AssetDownloader, AFailedMoveKeepsTheExistingFile) {
+    const platform::TemporaryFolder folder;
+    const platform::Path existing = folder / "a";
+    files::write(existing, "x");
+    EXPECT_THROW(AssetDownloader::defaultFileMover(folder / "missing", existing), platform::FileError);
+    EXPECT_EQ(files::read(existing), "x");
 }

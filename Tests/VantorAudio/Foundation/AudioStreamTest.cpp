@@ -17,11 +17,11 @@ using Startup = AudioStreamStartupStrategy;
 
 namespace {
 
-/// Returns the samples first … last.
-std::vector<float> run(int first, int last) {
-    std::vector<float> samples;
-    for (int i = first; i <= last; ++i) samples.push_back(float(i));
-    return samples;
+/// Returns the samples `first`, `first` + 1, … and `last`.
+std::vector<float> samples(int first, int last) {
+    std::vector<float> result;
+    for (int i = first; i <= last; ++i) result.push_back(float(i));
+    return result;
 }
 
 std::vector<float> joined(std::vector<float> a, const std::vector<float>& b) {
@@ -30,7 +30,8 @@ std::vector<float> joined(std::vector<float> a, const std::vector<float>& b) {
 }
 
 /// Returns settings for ten samples per second, and chunks of one second that advance by half a second.
-AudioStream::Settings slow(Startup startup, Chunking chunking = Chunking::useFixedSkip) {
+/// By default, the buffer has room for 15 samples.
+AudioStream::Settings settingsWith(Startup startup, Chunking chunking = Chunking::useFixedSkip) {
     return {.chunkDuration = 1,
             .chunkSkip = 0.5,
             .chunkingStrategy = chunking,
@@ -38,7 +39,12 @@ AudioStream::Settings slow(Startup startup, Chunking chunking = Chunking::useFix
             .sampleRate = 10};
 }
 
-std::vector<Chunk> chunksOf(AudioStream& stream) {
+/// Returns a chunk that begins at this time, in seconds.
+Chunk chunkAt(double startTime, const std::vector<float>& samples) {
+    return {.samples = samples, .startTime = startTime};
+}
+
+std::vector<Chunk> readChunks(AudioStream& stream) {
     std::vector<Chunk> chunks;
     while (auto chunk = stream.readChunkIfAvailable()) chunks.push_back(*chunk);
     return chunks;
@@ -47,117 +53,121 @@ std::vector<Chunk> chunksOf(AudioStream& stream) {
 } // namespace
 
 TEST(AudioStream, FollowsTheStartupStrategy) {
-    AudioStream silent(slow(Startup::startSilent));
-    silent.write(run(1, 5));
-    EXPECT_THAT(chunksOf(silent), ElementsAre(Chunk{joined(std::vector<float>(5), run(1, 5)), -0.5}));
+    AudioStream silent(settingsWith(Startup::startSilent));
+    silent.write(samples(1, 5));
+    EXPECT_THAT(readChunks(silent), ElementsAre(chunkAt(-0.5, joined(std::vector<float>(5), samples(1, 5)))));
 
-    AudioStream growing(slow(Startup::rampUpChunkSize));
-    growing.write(run(1, 10));
-    EXPECT_THAT(chunksOf(growing), ElementsAre(Chunk{run(1, 5), 0}, Chunk{run(1, 10), 0}));
+    AudioStream growing(settingsWith(Startup::rampUpChunkSize));
+    growing.write(samples(1, 10));
+    EXPECT_THAT(readChunks(growing), ElementsAre(chunkAt(0, samples(1, 5)), chunkAt(0, samples(1, 10))));
 }
 
 TEST(AudioStream, FollowsTheChunkingStrategy) {
-    AudioStream all(slow(Startup::waitForFullChunk));
-    all.write(run(1, 25));
-    EXPECT_THAT(chunksOf(all), ElementsAre(Chunk{run(11, 20), 1}, Chunk{run(16, 25), 1.5}));
-    AudioStream recent(slow(Startup::waitForFullChunk, Chunking::useMostRecent));
-    recent.write(run(1, 25));
-    EXPECT_THAT(chunksOf(recent), ElementsAre(Chunk{run(16, 25), 1.5}));
+    AudioStream ordered(settingsWith(Startup::waitForFullChunk, Chunking::useFixedSkip));
+    ordered.write(samples(1, 25)); // too many for the buffer, so the first 10 are lost
+    EXPECT_THAT(readChunks(ordered), ElementsAre(chunkAt(1, samples(11, 20)), chunkAt(1.5, samples(16, 25))));
+    AudioStream recent(settingsWith(Startup::waitForFullChunk, Chunking::useMostRecent));
+    recent.write(samples(1, 25));
+    EXPECT_THAT(readChunks(recent), ElementsAre(chunkAt(1.5, samples(16, 25))));
 }
 
 TEST(AudioStream, TimestampsCreateGapsAndOverlaps) {
-    AudioStream late(slow(Startup::waitForFullChunk));
-    late.write(run(1, 5));
-    late.write(run(6, 8), 1.0);
-    EXPECT_THAT(chunksOf(late), ElementsAre(Chunk{joined(run(1, 5), {0, 0, 6, 7, 8}), 0}));
-    AudioStream early(slow(Startup::waitForFullChunk));
-    early.write(run(1, 8));
-    early.write(run(9, 12), 1.0);
-    EXPECT_THAT(chunksOf(early), ElementsAre(Chunk{joined(run(1, 6), run(9, 12)), 0}));
+    AudioStream late(settingsWith(Startup::waitForFullChunk));
+    late.write(samples(1, 5));
+    late.write(samples(6, 8), /*endTime=*/1.0);
+    EXPECT_THAT(readChunks(late), ElementsAre(chunkAt(0, joined(samples(1, 5), {0, 0, 6, 7, 8}))));
+    AudioStream early(settingsWith(Startup::waitForFullChunk));
+    early.write(samples(1, 8));
+    early.write(samples(9, 12), /*endTime=*/1.0);
+    EXPECT_THAT(readChunks(early), ElementsAre(chunkAt(0, joined(samples(1, 6), samples(9, 12)))));
 
     // However wrong the time is, the newest samples are kept, and nothing outside the buffer is touched.
-    for (const double time : {1e300, -1e300, 1e6, -3.0, 0.1, double(NAN)}) {
-        AudioStream stream(slow(Startup::waitForFullChunk));
-        stream.write(run(1, 7));
-        stream.write(run(8, 40), time);
-        const auto chunks = chunksOf(stream);
-        ASSERT_FALSE(chunks.empty()) << time;
-        EXPECT_EQ(chunks.back().samples.back(), 40) << time;
+    for (const double endTime : {1e300, -1e300, 1e6, -3.0, 0.1, double(NAN)}) {
+        AudioStream stream(settingsWith(Startup::waitForFullChunk));
+        stream.write(samples(1, 7));
+        stream.write(samples(8, 40), endTime);
+        const auto chunks = readChunks(stream);
+        ASSERT_FALSE(chunks.empty()) << endTime;
+        EXPECT_EQ(chunks.back().samples.back(), 40) << endTime;
     }
 }
 
-TEST(AudioStream, BuffersOfAnyFormatAreOneSignal) {
-    AudioStream stream({.startupStrategy = Startup::waitForFullChunk});
-    constexpr std::size_t length = 1024; // not a whole number of samples at 16 kHz
-    std::vector<float> heard;
-    std::size_t written = 0;
+TEST(AudioStream, ConvertsBuffersWithoutSeams) {
+    AudioStream stream({.startupStrategy = Startup::waitForFullChunk}); // chunks of a second
+    constexpr std::size_t rate = 16000, bufferRate = 44100;
+    constexpr std::size_t length = 1024; // of a buffer: not a whole number of samples at 16 kHz
+    const auto toneAt = [](double seconds) { return float(std::sin(2 * M_PI * 300 * seconds)); };
+    std::vector<float> received;
+    std::size_t written = 0; // samples of the buffers
     for (const bool hasTimes : {false, true}) {
-        for (int i = 0; i < 30 * 44100; i += length) {
-            platform::AVAudioPCMBuffer stereo(platform::AVAudioFormat::standard(44100, 2), length);
+        for (std::size_t i = 0; i < 30 * bufferRate; i += length) {
+            platform::AVAudioPCMBuffer stereo(platform::AVAudioFormat::standard(bufferRate, 2), length);
             stereo.setFrameLength(length);
-            for (std::size_t frame = 0; frame < length; ++frame) {
-                const auto phase = 2 * M_PI * 300 * double(written + frame) / 44100;
-                for (std::size_t channel = 0; channel < 2; ++channel)
-                    stereo.floatChannelData(channel)[frame] = float(std::sin(phase) * double(channel));
-            }
+            for (std::size_t frame = 0; frame < length; ++frame) // the other channel stays silent
+                stereo.floatChannelData(1)[frame] = toneAt(double(written + frame) / bufferRate);
             written += length;
-            stream.write(stereo, hasTimes ? std::optional(double(written) / 44100) : std::nullopt);
+            const double endTime = double(written) / bufferRate;
+            stream.write(stereo, hasTimes ? std::optional(endTime) : std::nullopt);
             while (const auto chunk = stream.readChunkIfAvailable()) {
-                EXPECT_DOUBLE_EQ(chunk->startTime, double(heard.size()) / 16000);
-                heard = joined(std::move(heard), chunk->samples);
+                EXPECT_DOUBLE_EQ(chunk->startTime, double(received.size()) / rate);
+                received = joined(std::move(received), chunk->samples);
             }
         }
     }
-    EXPECT_GT(heard.size() + 16100, written * 160 / 441) << "but for the chunk that is not full";
-    float worst = 0;
-    for (std::size_t i = 200; i < heard.size(); ++i)
-        worst = std::max(worst, std::abs(heard[i] - float(std::sin(2 * M_PI * 300 * double(i) / 16000) / 2)));
-    EXPECT_LT(worst, 0.001f);
+    constexpr std::size_t incompleteChunk = rate, heldBack = 100; // at most
+    EXPECT_GT(received.size() + incompleteChunk + heldBack, written * rate / bufferRate);
+    float largestDifference = 0;
+    for (std::size_t i = 200; i < received.size(); ++i) { // the beginning is mixed with the silence before it
+        const float meanOfChannels = toneAt(double(i) / rate) / 2;
+        largestDifference = std::max(largestDifference, std::abs(received[i] - meanOfChannels));
+    }
+    EXPECT_LT(largestDifference, 0.001f);
 }
 
 TEST(AudioStream, DeliversToItsCallback) {
-    AudioStream stream(slow(Startup::waitForFullChunk));
+    AudioStream stream(settingsWith(Startup::waitForFullChunk));
     std::vector<double> starts;
     stream.bind([&](const Chunk& chunk) {
         starts.push_back(chunk.startTime);
         if (starts.size() == 2) stream.unbind();
     });
-    for (int i = 0; i < 5; ++i) stream.write(run(1, 5));
+    for (int i = 0; i < 5; ++i) stream.write(samples(1, 5));
     EXPECT_THAT(starts, ElementsAre(0, 0.5));
     EXPECT_TRUE(stream.hasNewChunk());
 
     std::atomic<int> chunks = 0;
     stream.bindDetached([&](const Chunk&) { ++chunks; });
-    stream.write(run(1, 5));
+    stream.write(samples(1, 5));
     platform::waitForAllTasks();
     EXPECT_GE(chunks, 1);
 }
 
 TEST(AudioStream, RejectsInvalidSizes) {
-    const auto failure = [](double duration, double skip, std::optional<double> capacity) {
+    const auto failure = [](const AudioStream::Settings& settings) {
         try {
-            AudioStream({.chunkDuration = duration, .chunkSkip = skip, .bufferCapacitySeconds = capacity});
+            AudioStream stream(settings);
         } catch (const AudioStreamError& error) {
             return std::optional(error.kind);
         }
         return std::optional<AudioStreamError::Case>();
     };
     using Case = AudioStreamError::Case;
-    EXPECT_EQ(failure(1, 0, {}), Case::invalidChunkSkip);
-    EXPECT_EQ(failure(1, 1.5, {}), Case::invalidChunkSkip);
-    EXPECT_EQ(failure(0.00001, 0.00001, {}), Case::invalidChunkDuration);
-    EXPECT_EQ(failure(NAN, 1, {}), Case::invalidChunkDuration);
-    EXPECT_EQ(failure(1, 0.5, 0.5), Case::bufferTooSmall);
-    EXPECT_EQ(failure(1, 0.5, {}), std::nullopt);
+    EXPECT_EQ(failure({.chunkDuration = 1, .chunkSkip = 0}), Case::invalidChunkSkip);
+    EXPECT_EQ(failure({.chunkDuration = 1, .chunkSkip = 1.5}), Case::invalidChunkSkip);
+    EXPECT_EQ(failure({.chunkDuration = 0.00001, .chunkSkip = 0.00001}), Case::invalidChunkDuration);
+    EXPECT_EQ(failure({.chunkDuration = NAN, .chunkSkip = 1}), Case::invalidChunkDuration);
+    EXPECT_EQ(failure({.chunkDuration = 1, .chunkSkip = 0.5, .bufferCapacitySeconds = 0.5}),
+              Case::bufferTooSmall);
+    EXPECT_EQ(failure({.chunkDuration = 1, .chunkSkip = 0.5}), std::nullopt);
 }
 
 TEST(AudioBuffer, ReturnsTheOldestSamplesFirst) {
-    AudioBuffer buffer(4);
-    buffer.append(run(1, 3));
-    EXPECT_THROW(buffer.append(run(4, 5)), AudioStreamError);
+    AudioBuffer buffer(/*capacity=*/4);
+    buffer.append(samples(1, 3));
+    EXPECT_THROW(buffer.append(samples(4, 5)), AudioStreamError);
     EXPECT_EQ(buffer.utilization(), 0.75f);
-    EXPECT_EQ(buffer.getChunk(2), run(1, 2));
+    EXPECT_EQ(buffer.getChunk(2), samples(1, 2));
     EXPECT_EQ(buffer.getChunk(2), std::nullopt);
-    EXPECT_EQ(buffer.getChunkWithPartial(2, true), run(3, 3));
-    EXPECT_EQ(buffer.getChunkWithPartial(2, true), std::nullopt);
+    EXPECT_EQ(buffer.getChunkWithPartial(2, /*allowPartial=*/true), samples(3, 3));
+    EXPECT_EQ(buffer.getChunkWithPartial(2, /*allowPartial=*/true), std::nullopt);
 }

@@ -23,10 +23,10 @@ TEST(AppLogger, WarningsReachStandardErrorToo) {
     testing::internal::CaptureStderr();
     logger.debug("quiet");
     logger.warning("two\nlines");
-    AppLogger::setConfiguration({AppLogger::Level::error, true});
+    AppLogger::setConfiguration({.minimumLevel = AppLogger::Level::error});
     logger.warning("dropped");
     logger.fault("loud");
-    AppLogger::setConfiguration({AppLogger::Level::debug, false});
+    AppLogger::setConfiguration({.mirrorsToConsole = false});
     logger.error("only logged");
     AppLogger::setConfiguration(before);
     const std::string mirrored = testing::internal::GetCapturedStderr();
@@ -39,14 +39,17 @@ TEST(AppLogger, WarningsReachStandardErrorToo) {
 }
 
 TEST(AudioValidation, ReportsEachIssue) {
-    const auto validate = [](std::size_t count, float value) {
-        return AudioValidation::validateAudio(std::vector<float>(count, value));
+    const auto validate = [](std::size_t sampleCount, float loudness) {
+        return AudioValidation::validateAudio(std::vector<float>(sampleCount, loudness));
     };
-    EXPECT_EQ(validate(16000, 0.5f), (AudioValidationResult{true, 1, {}}));
+    EXPECT_EQ(validate(16000, 0.5f), (AudioValidationResult{.isValid = true, .durationSeconds = 1}));
     EXPECT_THAT(validate(15999, 0.5f).issues, ElementsAre("Audio too short (minimum 1 second)"));
     EXPECT_THAT(validate(16000, 0.001f).issues, ElementsAre("Audio too quiet or silent"));
     EXPECT_THAT(validate(0, 0).issues,
                 ElementsAre("Audio too short (minimum 1 second)", "No audio", "Audio too quiet or silent"));
+}
+
+TEST(AudioValidation, RejectsEmbeddingsThatAreTooSmallOrNotFinite) {
     EXPECT_TRUE(AudioValidation::validateEmbedding(std::vector{0.2f}));
     for (const std::vector<float>& unusable : {std::vector<float>{}, {0.05f}, {1, NAN}, {1, INFINITY}})
         EXPECT_FALSE(AudioValidation::validateEmbedding(unusable));
@@ -55,7 +58,7 @@ TEST(AudioValidation, ReportsEachIssue) {
 TEST(StringUtils, CountsEditsOfCharacters) {
     EXPECT_EQ(StringUtils::levenshteinDistance("flaw", "lawn"), 2);
     EXPECT_EQ(StringUtils::levenshteinDistance("", "żół"), 3);
-    EXPECT_EQ(StringUtils::levenshteinDistance("e\u0301", "\u00e9"), 0);
+    EXPECT_EQ(StringUtils::levenshteinDistance("e\u0301", "\u00e9"), 0) << "two ways to write é";
     const std::vector<int> a{1, 2, 3}, b{2, 3};
     EXPECT_EQ(StringUtils::levenshteinDistance(std::span(a), std::span(b)), 1);
 }

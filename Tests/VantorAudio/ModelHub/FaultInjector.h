@@ -2,15 +2,14 @@
 
 #include "Tests/VantorAudio/ModelHub/HubTest.h"
 
-#include <chrono>
-#include <filesystem>
 #include <functional>
 #include <iostream>
 #include <iterator>
 #include <random>
 
-/// Causes random faults of a hub and of the files that came from it. Prints its log when a test fails. The
-/// environment variables MODEL_ROUNDS and MODEL_SEED select other rounds than the default ones.
+/// Causes random faults of a hub and of the files that came from it, and makes other random choices for the
+/// tests. Prints its log when a test fails. The environment variables MODEL_ROUNDS and MODEL_SEED select
+/// other rounds than the default ones.
 class FaultInjector {
 public:
     explicit FaultInjector(unsigned rounds) : rounds(setting("MODEL_ROUNDS", rounds)) {}
@@ -33,32 +32,36 @@ public:
         events_.push_back(event);
     }
 
+    /// Returns a name for the commit of this release: 40 hexadecimal digits.
     static std::string commit(int release) {
         const std::string number = std::to_string(release);
         return std::string(40 - number.size(), 'a') + number;
     }
-    /// Some releases disappear, and some files are listed, but can't be downloaded.
-    void inject(
-        test::ModelHub& server, int releases, const std::vector<std::string>& names,
-        const std::function<void(const test::HttpServer::Request&, test::HttpServer::Answer&)>& more = {}) {
-        const std::string lost = chance(25) ? commit(int(randomBelow(unsigned(releases))) + 1) : "no release",
-                          withheld = chance(25) ? pick(names) : "no file";
-        log("lost: " + lost + ", withheld: " + withheld);
-        server.hub.interceptAnswers([=](const auto& asked, auto& answer) {
-            if (asked.path.find(lost) != asked.path.npos || asked.path.ends_with(withheld))
+    /// Lets the hub lose a release, or a file that it still lists, or none of them. `changeAnswer` may alter
+    /// its answers further.
+    void inject(test::ModelHub& server, int releases, const std::vector<std::string>& names,
+                const std::function<void(const test::HttpServer::Request&, test::HttpServer::Answer&)>&
+                    changeAnswer = {}) {
+        // The words "no release" and "no file" are in no request.
+        const std::string lostCommit =
+                              chance(25) ? commit(int(randomBelow(unsigned(releases))) + 1) : "no release",
+                          lostFile = chance(25) ? pick(names) : "no file";
+        log("lost: " + lostCommit + ", " + lostFile);
+        server.hub.interceptAnswers([=](const auto& request, auto& answer) {
+            if (request.path.find(lostCommit) != request.path.npos || request.path.ends_with(lostFile))
                 answer = {.status = 404, .body = "{}"};
-            if (more) more(asked, answer);
+            if (changeAnswer) changeAnswer(request, answer);
         });
     }
+    /// Damages or removes one of the files in this folder, or none. Sometimes also lets time pass, after
+    /// which old releases may be removed.
     void inject(const platform::Path& root) {
         namespace files = platform::files;
         std::vector<platform::Path> present;
         const bool timePasses = chance(50);
         files::walk(root, [&](const platform::Path& path, const files::Info& info) {
             if (info.isFile && path.extension() != ".lock") present.push_back(path);
-            if (timePasses && path.filename() == ".vantoraudio-loaded")
-                std::filesystem::last_write_time(path, std::filesystem::file_time_type::clock::now() -
-                                                           std::chrono::days(2));
+            if (timePasses && path.filename() == ".vantoraudio-loaded") letTwoDaysPass(path.parent_path());
             return files::Walk::into;
         });
         if (present.empty() || chance(50)) return;

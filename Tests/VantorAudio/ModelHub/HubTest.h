@@ -7,9 +7,18 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <filesystem>
 #include <mutex>
 #include <string>
 #include <vector>
+
+/// Pretends that the release in this folder has been in use for two days. After one day, older releases may
+/// be removed.
+inline void letTwoDaysPass(const platform::Path& folder) {
+    const auto now = std::filesystem::file_time_type::clock::now();
+    std::filesystem::last_write_time(folder / ".vantoraudio-loaded", now - std::chrono::days(2));
+}
 
 /// A local hub that the toolkit takes for the public one, a models root, and everything that is logged.
 class HubTest : public testing::Test {

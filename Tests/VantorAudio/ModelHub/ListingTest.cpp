@@ -1,3 +1,4 @@
+#include "Platform/System/Date.h"
 #include "Tests/VantorAudio/ModelHub/HubTest.h"
 #include "VantorAudio/ModelHub/DownloadError.h"
 #include "VantorAudio/ModelHub/HFClient.h"
@@ -11,7 +12,7 @@ using testing::ElementsAre;
 
 namespace {
 
-constexpr auto api = "/api/models/owner/repo/tree/main";
+constexpr auto rootList = "/api/models/owner/repo/tree/main"; ///< where the hub lists the repository's root
 
 std::vector<std::string> paths(const std::vector<RemoteFile>& files) {
     std::vector<std::string> found;
@@ -19,7 +20,11 @@ std::vector<std::string> paths(const std::vector<RemoteFile>& files) {
     return found;
 }
 
-std::string fileEntry(const std::string& path) { return R"([{"type":"file","path":")" + path + R"("}])"; }
+/// The hub's lists of a single file or folder.
+std::string listOfFile(const std::string& path) { return R"([{"type":"file","path":")" + path + R"("}])"; }
+std::string listOfFolder(const std::string& path) {
+    return R"([{"type":"directory","path":")" + path + R"("}])";
+}
 
 bool everything(const std::string&, bool) { return true; }
 
@@ -29,9 +34,10 @@ class Listing : public HubTest {
 protected:
     /// Lists the files without retries, which have their own tests.
     std::vector<RemoteFile> list() {
-        return HFTreeLister::listTree("owner/repo", "main", "", everything, [](const std::string& url) {
-            return platform::HttpClient::shared().send(HFClient::request(url));
-        });
+        return HFTreeLister::listTree("owner/repo", "main", /*startingAt=*/"", everything,
+                                      [](const std::string& url) {
+                                          return platform::HttpClient::shared().send(HFClient::request(url));
+                                      });
     }
 
     DownloadError::Case failure() {
@@ -47,24 +53,25 @@ protected:
 
 TEST_F(Listing, EntersOnlyAcceptedFolders) {
     server.add("owner/repo", {{"a.json", "1"}, {"b/c/d.bin", "22"}, {"b/e.bin", "3"}, {"x/y.bin", "4"}});
-    const auto files = HFTreeLister::listTree("owner/repo", "main", "", [](const std::string& path, bool) {
-        return path != "x" && path != "b/e.bin";
-    });
+    const auto files =
+        HFTreeLister::listTree("owner/repo", "main", /*startingAt=*/"", [](const std::string& path, bool) {
+            return path != "x" && path != "b/e.bin";
+        });
     EXPECT_THAT(paths(files), ElementsAre("a.json", "b/c/d.bin"));
     EXPECT_EQ(files[1].size, 2);
     EXPECT_EQ(files[1].contentID->kind, platform::ContentID::Kind::sha256);
-    EXPECT_TRUE(server.hub.requests(std::string(api) + "/x").empty());
+    EXPECT_TRUE(server.hub.requests(std::string(rootList) + "/x").empty());
 }
 
 TEST_F(Listing, FollowsPagesAndSendsTheTokenOnlyToTheHub) {
     test::HttpServer elsewhere;
     elsewhere.on("/page3", {.headers = {{"Link", "<" + server.hub.url("/page2") + ">; rel=next"}},
-                            .body = fileEntry("c")});
-    server.hub.on(api, {.headers = {{"Link", R"(</other>; rel="prev", </page2>; rel="last Next")"}},
-                        .body = fileEntry("a")});
+                            .body = listOfFile("c")});
+    server.hub.on(rootList, {.headers = {{"Link", R"(</other>; rel="prev", </page2>; rel="last Next")"}},
+                             .body = listOfFile("a")});
     server.hub.on("/page2", {.headers = {{"Link", "<" + elsewhere.url("/page3") + ">; rel=\"next\""}},
-                             .body = fileEntry("b")});
-    // The last page points back to the second, which ends the listing.
+                             .body = listOfFile("b")});
+    // The third page points back to the second, which ends the listing.
     EXPECT_THAT(paths(list()), ElementsAre("a", "b", "c"));
     EXPECT_TRUE(logged("Pagination cursor for repo root repeats"));
     EXPECT_EQ(server.hub.requests("/page2").at(0).header("authorization"), "Bearer secret");
@@ -73,28 +80,32 @@ TEST_F(Listing, FollowsPagesAndSendsTheTokenOnlyToTheHub) {
 
 TEST_F(Listing, RejectsNamesOutsideTheRepository) {
     for (const std::string name : {"../../x", "/etc/x", "", "a/../../x", "a\\u0000b", "a//b"}) {
-        server.hub.on(api, {.body = fileEntry(name)});
+        server.hub.on(rootList, {.body = listOfFile(name)});
         EXPECT_EQ(failure(), DownloadError::Case::invalidResponse) << name;
     }
-    server.hub.on(api, {.body = R"([{"type":"directory","path":"a"}])"});
-    server.hub.on(std::string(api) + "/a", {.body = R"([{"type":"directory","path":"a"}])"});
+    // The folder "a" claims to contain itself.
+    server.hub.on(rootList, {.body = listOfFolder("a")});
+    server.hub.on(std::string(rootList) + "/a", {.body = listOfFolder("a")});
     EXPECT_EQ(failure(), DownloadError::Case::invalidResponse);
 }
 
 TEST_F(Listing, LimitsEndlessListings) {
+    // Each folder contains another one: "a", "a/a", "a/a/a", …
     server.hub.setDefaultAnswer([](const test::HttpServer::Request& request) {
-        const std::string below = request.path.substr(std::string(api).size());
-        return test::HttpServer::Answer{.body = R"([{"type":"directory","path":")" +
-                                                (below.empty() ? "" : below.substr(1) + "/") + R"(a"}])"};
+        const std::string folder = request.path.substr(std::string(rootList).size()) + "/a";
+        return test::HttpServer::Answer{.body = listOfFolder(folder.substr(1))};
     });
     EXPECT_EQ(failure(), DownloadError::Case::invalidResponse);
+    // Each page has a next one.
     server.hub.setDefaultAnswer([](const test::HttpServer::Request& request) {
         return test::HttpServer::Answer{.headers = {{"Link", "<" + request.path + "x>; rel=next"}},
                                         .body = "[]"};
     });
     EXPECT_EQ(failure(), DownloadError::Case::invalidResponse);
-    server.hub.on(api, {.body = std::string(17 << 20, ' ')});
-    EXPECT_THROW(HFTreeLister::listTree("owner/repo", "main", "", everything), platform::HttpError);
+    // A page has more than 16 MB.
+    server.hub.on(rootList, {.body = std::string((16 << 20) + 1, ' ')});
+    EXPECT_THROW(HFTreeLister::listTree("owner/repo", "main", /*startingAt=*/"", everything),
+                 platform::HttpError);
 }
 
 TEST_F(Listing, WorksWithoutCommits) {
@@ -104,20 +115,22 @@ TEST_F(Listing, WorksWithoutCommits) {
     };
     const std::string sha(40, 'c');
     EXPECT_EQ(commit({.body = R"({"sha":")" + sha + "\"}"}), sha);
+    // A hub without commits may answer anything, such as 501 (not implemented).
     for (const char* body : {"{}", "[]", "<?xml version=\"1.0\"?><Error>AccessDenied</Error>", ""})
         for (const int status : {200, 403, 404, 501})
             EXPECT_EQ(commit({.status = status, .body = body}), std::nullopt) << status << body;
-    EXPECT_THROW(commit({.status = 500, .body = "{}"}), DownloadError);
+    EXPECT_THROW(commit({.status = 500, .body = "{}"}), DownloadError) << "the hub is out of order";
 }
 
 TEST_F(Listing, RetriesIfTheHubIsTemporarilyUnavailable) {
-    server.hub.onSequence(api, {{.status = 502, .body = "<html>Bad Gateway"}, {.body = fileEntry("a")}});
-    EXPECT_EQ(HFTreeLister::listTree("owner/repo", "main", "", everything).size(), 1u);
+    server.hub.onSequence(rootList,
+                          {{.status = 502, .body = "<html>Bad Gateway"}, {.body = listOfFile("a")}});
+    EXPECT_EQ(HFTreeLister::listTree("owner/repo", "main", /*startingAt=*/"", everything).size(), 1u);
 }
 
 TEST_F(Listing, WarningsContainNoPasswords) {
     const std::string page = "http://me:secret@127.0.0.1:" + std::to_string(server.hub.port()) + "/page";
-    server.hub.on(api, {.headers = {{"Link", "<" + page + ">; rel=next"}}, .body = "[]"});
+    server.hub.on(rootList, {.headers = {{"Link", "<" + page + ">; rel=next"}}, .body = "[]"});
     server.hub.on("/page", {.headers = {{"Link", "<" + page + ">; rel=next"}}, .body = "[]"});
     list();
     EXPECT_TRUE(logged("Pagination cursor for repo root repeats http://***@127.0.0.1"));
@@ -125,17 +138,17 @@ TEST_F(Listing, WarningsContainNoPasswords) {
 }
 
 TEST_F(Listing, ReportsTheKindOfError) {
-    server.hub.on(api, {.status = 429, .body = "[]"});
+    server.hub.on(rootList, {.status = 429, .body = "[]"});
     EXPECT_EQ(failure(), DownloadError::Case::rateLimited);
-    server.hub.on(api, {.body = " \n<!DOCTYPE html><p>Sign in"});
+    server.hub.on(rootList, {.body = " \n<!DOCTYPE html><p>Sign in"});
     EXPECT_EQ(failure(), DownloadError::Case::htmlErrorResponse);
-    server.hub.on(api, {.status = 404, .body = R"({"error":"Repository not found"})"});
+    server.hub.on(rootList, {.status = 404, .body = R"({"error":"Repository not found"})"});
     EXPECT_EQ(failure(), DownloadError::Case::invalidResponse);
-    server.hub.on(api, {.body = "[nonsense"});
+    server.hub.on(rootList, {.body = "[nonsense"});
     EXPECT_EQ(failure(), DownloadError::Case::invalidResponse);
     HFClient::setOfflineMode(true);
     const std::size_t before = server.hub.requests().size();
-    EXPECT_THROW(HFTreeLister::fetch(server.hub.url(api)), DownloadError);
+    EXPECT_THROW(HFTreeLister::fetch(server.hub.url(rootList)), DownloadError);
     HFClient::setOfflineMode(false);
     EXPECT_EQ(server.hub.requests().size(), before);
 }
@@ -148,7 +161,8 @@ TEST(HFClient, ParsesRetryAfter) {
     EXPECT_EQ(wait("-5"), 0);
     EXPECT_EQ(wait("soon"), std::nullopt);
     EXPECT_EQ(wait("Wed, 21 Oct 2015 07:28:00 GMT"), 0);
-    EXPECT_NEAR(wait("Sun, 21 Oct 2125 07:28:00 GMT").value() / 86400 / 365, 99, 2);
+    const platform::Date october2125{.secondsSince1970 = 4'916'705'280};
+    EXPECT_NEAR(wait("Sun, 21 Oct 2125 07:28:00 GMT").value(), october2125 - platform::Date::now(), 60);
 }
 
 TEST(ModelRegistry, LongestOverrideWins) {

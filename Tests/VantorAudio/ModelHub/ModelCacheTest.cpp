@@ -3,6 +3,8 @@
 #include "Platform/Models/MLModelError.h"
 #include "Platform/System/Digest.h"
 #include "Platform/System/Files.h"
+#include "Tests/Support/Failure.h"
+#include "Tests/Support/FolderContents.h"
 #include "VantorAudio/ModelHub/DownloadError.h"
 
 #include <gmock/gmock.h>
@@ -25,44 +27,43 @@ protected:
     }
     std::vector<std::string> names() const {
         std::vector<std::string> found;
-        files::walk(folder, [&](const Path& path, const files::Info& info) {
-            if (info.isFile) found.push_back(path.lexically_relative(folder).string());
-            return files::Walk::into;
-        });
+        for (const auto& [name, content] : test::contentsOf(folder)) found.push_back(name);
         return found;
     }
-    static RemoteFile large(const std::string& path, const std::string& content) {
+    // The hub identifies the content of a file by its SHA-256 or by its git hash.
+    static RemoteFile withSha256(const std::string& path, const std::string& content) {
         return {path, std::int64_t(content.size()),
                 platform::ContentID{platform::ContentID::Kind::sha256,
                                     platform::Digest::hex(platform::Digest::Kind::sha256, content)}};
     }
-    static RemoteFile small(const std::string& path, std::int64_t size, const std::string& digest) {
-        return {path, size, platform::ContentID{platform::ContentID::Kind::gitBlob, digest}};
+    static RemoteFile withGitHash(const std::string& path, std::int64_t size, const std::string& hash) {
+        return {path, size, platform::ContentID{platform::ContentID::Kind::gitBlob, hash}};
     }
 };
 
 TEST_F(ModelCacheTest, AFolderOfAnotherRevisionIsEmptied) {
     const struct {
-        std::optional<std::string> revision;
+        std::optional<std::string> record; ///< content of the file with the folder's revision
         std::string wanted;
-        bool keeps;
-        std::optional<std::string> revisionAfter;
+        bool keepsFiles;
+        std::optional<std::string> recordAfter;
     } cases[] = {
-        {"B\n", "B", true, "B\n"},
-        {"A", "B", false, "B\n"},
-        {std::nullopt, "main", true, std::nullopt},
-        {std::nullopt, "B", false, "B\n"},
-        {"A", "main", false, std::nullopt},
-        {"\xff", "main", false, std::nullopt},
+        {.record = "B\n", .wanted = "B", .keepsFiles = true, .recordAfter = "B\n"},
+        {.record = "A", .wanted = "B", .keepsFiles = false, .recordAfter = "B\n"},
+        // Without a record, the revision is "main".
+        {.record = std::nullopt, .wanted = "main", .keepsFiles = true, .recordAfter = std::nullopt},
+        {.record = std::nullopt, .wanted = "B", .keepsFiles = false, .recordAfter = "B\n"},
+        {.record = "A", .wanted = "main", .keepsFiles = false, .recordAfter = std::nullopt},
+        {.record = "\xff", .wanted = "main", .keepsFiles = false, .recordAfter = std::nullopt},
     };
     for (const auto& c : cases) {
         files::remove(folder);
         write("model.bin", "1");
-        if (c.revision) write(".vantoraudio-revision", *c.revision);
-        EXPECT_EQ(ModelCache::hasRevision(folder, c.wanted), c.keeps);
+        if (c.record) write(".vantoraudio-revision", *c.record);
+        EXPECT_EQ(ModelCache::hasRevision(folder, c.wanted), c.keepsFiles);
         ModelCache::prepareForDownload(folder, c.wanted);
-        EXPECT_EQ(files::exists(folder / "model.bin"), c.keeps);
-        EXPECT_EQ(files::readIfPresent(folder / ".vantoraudio-revision"), c.revisionAfter);
+        EXPECT_EQ(files::exists(folder / "model.bin"), c.keepsFiles);
+        EXPECT_EQ(files::readIfPresent(folder / ".vantoraudio-revision"), c.recordAfter);
     }
 }
 
@@ -76,56 +77,65 @@ TEST_F(ModelCacheTest, AdoptsFilesThatMatchTheHub) {
     write("Changed.mlmodelc/b", "old");
     write("Unlisted.mlmodelc/a", "a");
     const std::vector<RemoteFile> listed{
-        small("sub/same.txt", 6, "CE013625030BA8DBA906F756967F9E9CA394464A"),
-        // The hash of the bytes alone isn't a git id.
-        small("sub/raw.txt", 6, platform::Digest::hex(platform::Digest::Kind::sha1, "hello\n")),
-        large("sub/Good.mlmodelc/coremldata.bin", "good"),
-        large("sub/Changed.mlmodelc/a", "a"),
-        large("sub/Changed.mlmodelc/b", "new"),
+        withGitHash("sub/same.txt", 6, "CE013625030BA8DBA906F756967F9E9CA394464A"), // of "hello\n"
+        // This isn't its git hash, which includes the length.
+        withGitHash("sub/raw.txt", 6, platform::Digest::hex(platform::Digest::Kind::sha1, "hello\n")),
+        withSha256("sub/Good.mlmodelc/coremldata.bin", "good"),
+        withSha256("sub/Changed.mlmodelc/a", "a"),
+        withSha256("sub/Changed.mlmodelc/b", "new"),
     };
-    ModelCache::adoptLegacyCache(folder, "main", {}, std::nullopt);
-    EXPECT_EQ(names().size(), 8u);
-    ModelCache::adoptLegacyCache(folder, "B", listed, "sub");
+    ModelCache::adoptLegacyCache(folder, "main", {}, /*hubFolder=*/std::nullopt);
+    EXPECT_EQ(names().size(), 8u) << "a folder without a record already has the revision \"main\"";
+    ModelCache::adoptLegacyCache(folder, "B", listed, /*hubFolder=*/"sub");
     EXPECT_THAT(names(), ElementsAre(".vantoraudio-revision", "Good.mlmodelc/coremldata.bin", "same.txt"));
     ModelCache::prepareForDownload(folder, "B");
-    EXPECT_EQ(names().size(), 3u);
+    EXPECT_EQ(names().size(), 3u) << "now it has the revision B";
 }
 
 TEST_F(ModelCacheTest, AdoptionRejectsNamesOutsideTheFolder) {
     write("old.txt", "x");
     files::write(root / "precious", "x");
-    for (const std::string name : {"../precious", "", "/precious"})
-        EXPECT_THROW(ModelCache::adoptLegacyCache(folder, "B", {{"a"}, {name}}, std::nullopt), DownloadError);
+    for (const std::string name : {"../precious", "", "/precious"}) {
+        const std::vector<RemoteFile> listed{{.path = "a"}, {.path = name}};
+        EXPECT_THROW(ModelCache::adoptLegacyCache(folder, "B", listed, /*hubFolder=*/std::nullopt),
+                     DownloadError);
+    }
     EXPECT_THAT(names(), ElementsAre("old.txt"));
     EXPECT_TRUE(files::exists(root / "precious"));
 }
 
 TEST_F(ModelCacheTest, AModelIsCompleteWhenItsLastFileArrived) {
     const std::set<std::string> wanted{"A.mlmodelc", "voices", "vocab.json"};
-    const std::vector<Path> destinations{folder / "A.mlmodelc/coremldata.bin",
-                                         folder / "A.mlmodelc/weights/w.bin", folder / "voices/1.bin",
-                                         folder / "vocab.json"};
-    {
-        ModelCache::PendingModels pending(folder, destinations, wanted);
+    const Path data = folder / "A.mlmodelc/coremldata.bin", weights = folder / "A.mlmodelc/weights/w.bin",
+               voice = folder / "voices/1.bin";
+    const std::vector<Path> destinations{data, weights, voice, folder / "vocab.json"};
+    { // this download is interrupted at the end of the block
+        ModelCache::PendingModels interrupted(folder, destinations, wanted);
         write("A.mlmodelc/coremldata.bin", "1");
-        pending.markComplete(destinations[0]);
+        interrupted.markComplete(data);
         write("voices/1.bin", "1");
-        pending.markComplete(destinations[2]);
+        interrupted.markComplete(voice);
         write("vocab.json", "1");
     }
     EXPECT_THAT(ModelCache::incompleteFiles(folder, wanted), ElementsAre("A.mlmodelc"));
-    ModelCache::PendingModels pending(folder, destinations, wanted);
+    ModelCache::PendingModels next(folder, destinations, wanted);
     write("A.mlmodelc/weights/w.bin", "1");
-    pending.markComplete(destinations[1]);
+    next.markComplete(weights);
     EXPECT_THAT(ModelCache::incompleteFiles(folder, wanted), IsEmpty());
-    write("A.mlmodelc/x.partial", "1"); // of a file that is no longer on the hub
-    EXPECT_THAT(ModelCache::incompleteFiles(folder, wanted), ElementsAre("A.mlmodelc"));
-    ModelCache::PendingModels(folder, destinations, wanted);
-    EXPECT_THAT(ModelCache::incompleteFiles(folder, wanted), IsEmpty());
-    // A model may lack a file. It stays usable while a repair fetches it, even if the repair is interrupted.
-    files::remove(destinations[1]);
-    ModelCache::PendingModels(folder, {destinations[1]}, wanted);
-    EXPECT_THAT(ModelCache::incompleteFiles(folder, wanted), IsEmpty());
+}
+
+TEST_F(ModelCacheTest, ADownloadRemovesPartialFilesThatItDoesNotNeed) {
+    write("A.mlmodelc/coremldata.bin", "1");
+    write("A.mlmodelc/x.partial", "1"); // "x" is no longer on the hub
+    EXPECT_THAT(ModelCache::incompleteFiles(folder, {"A.mlmodelc"}), ElementsAre("A.mlmodelc"));
+    const ModelCache::PendingModels download(folder, {folder / "A.mlmodelc/coremldata.bin"}, {"A.mlmodelc"});
+    EXPECT_THAT(ModelCache::incompleteFiles(folder, {"A.mlmodelc"}), IsEmpty());
+}
+
+TEST_F(ModelCacheTest, AUsableModelStaysUsableWhileAFileIsAdded) {
+    write("A.mlmodelc/coremldata.bin", "1");
+    const ModelCache::PendingModels download(folder, {folder / "A.mlmodelc/weights/w.bin"}, {"A.mlmodelc"});
+    EXPECT_THAT(ModelCache::incompleteFiles(folder, {"A.mlmodelc"}), IsEmpty());
 }
 
 TEST_F(ModelCacheTest, ChecksTheLayoutOfCompiledModels) {
@@ -135,14 +145,14 @@ TEST_F(ModelCacheTest, ChecksTheLayoutOfCompiledModels) {
              {"None.mlmodelc", "Model file not found: None.mlmodelc"},
              {"File.mlmodelc", "Model path is not a directory: File.mlmodelc"},
              {"Empty.mlmodelc", "Missing coremldata.bin in model: Empty.mlmodelc"}}) {
-        try {
+        const auto validate = [&, name = name] {
             ModelCache::validateCompiledModelLayout(folder / name, name);
-            ADD_FAILURE() << name;
-        } catch (const platform::MLModelError& error) {
-            EXPECT_EQ(error.what(), text);
-        }
+        };
+        EXPECT_EQ(test::failure<platform::MLModelError>(validate), text);
     }
-    EXPECT_THAT(ModelCache::undersizedFiles({{"File.mlmodelc", 2}, {"gone", 3}, {"empty", 0}}, folder, {}),
+    const std::vector<RemoteFile> listed{
+        {.path = "File.mlmodelc", .size = 2}, {.path = "gone", .size = 3}, {.path = "empty", .size = 0}};
+    EXPECT_THAT(ModelCache::undersizedFiles(listed, folder, /*hubFolder=*/std::nullopt),
                 ElementsAre("File.mlmodelc (1/2 bytes)", "gone (0/3 bytes)"));
 }
 

@@ -2,6 +2,7 @@
 
 #include "Platform/Net/Http.h"
 #include "Platform/Tasks/Task.h"
+#include "Tests/Support/Failure.h"
 #include "Tests/Support/FolderContents.h"
 #include "Tests/Support/Resources.h"
 #include "Tests/VantorAudio/ModelHub/HubTest.h"
@@ -22,7 +23,8 @@ namespace files = platform::files;
 namespace {
 
 constexpr auto repository = "VantorInference/speaker-diarization-coreml";
-const std::vector<std::string> small{"PldaRho.mlmodelc", "FBank.mlmodelc"};
+/// Most tests open only these two of the diarizer's four models. But all of them are downloaded.
+const std::vector<std::string> openedModels{"PldaRho.mlmodelc", "FBank.mlmodelc"};
 
 /// The demonstration networks, as files on the hub.
 std::map<std::string, std::string> diarizerFiles() {
@@ -41,24 +43,27 @@ protected:
         .variant = "offline",
         .progressHandler = [this](const auto& step) { fractions.push_back(step.fractionCompleted); }};
 
+    /// Copies all models to their folder, without a download.
     void install() { files::copy(test::resources() / "voices-mini/speaker-diarization", folder); }
 };
 
 TEST_F(ModelHubTest, FetchesModelsOnceAndOpensThem) {
     server.add(repository, diarizerFiles());
-    const auto models = ModelHub::loadModels(request, small);
+    const auto models = ModelHub::loadModels(request, openedModels);
     EXPECT_EQ(models.size(), 2u);
     EXPECT_TRUE(
         models.at("PldaRho.mlmodelc").modelDescription().inputDescriptionsByName.contains("embeddings"));
     EXPECT_TRUE(std::is_sorted(fractions.begin(), fractions.end()));
-    const std::size_t asked = server.hub.requests().size();
-    EXPECT_GT(asked, 0u);
+    const std::size_t requestCount = server.hub.requests().size();
+    EXPECT_GT(requestCount, 0u);
 
     fractions.clear();
     ModelHub::loadModels(request, {"PldaRho.mlmodelc", "FBank.mlmodelc", "Embedding.mlmodelc"});
-    EXPECT_EQ(server.hub.requests().size(), asked);
-    EXPECT_THAT(fractions, ElementsAre(0.5, 0.5, testing::DoubleNear(0.6667, 1e-4),
-                                       testing::DoubleNear(0.8333, 1e-4), 1));
+    EXPECT_EQ(server.hub.requests().size(), requestCount);
+    // The first half is for the download, which isn't necessary now. The second half has three steps, one for
+    // each model.
+    EXPECT_THAT(fractions, ElementsAre(0.5, 0.5, testing::DoubleNear(0.5 + 0.5 / 3, 1e-4),
+                                       testing::DoubleNear(0.5 + 1.0 / 3, 1e-4), 1));
     EXPECT_TRUE(logged("Found speaker-diarization locally, no download needed"));
 }
 
@@ -76,16 +81,16 @@ TEST_F(ModelHubTest, AFailedDownloadLeavesTheOtherModelsAlone) {
     };
     for (const auto& c : cases) {
         server.hub.on(list, c.answer);
-        EXPECT_THROW(ModelHub::loadModels(request, small), platform::Error) << c.what;
+        EXPECT_THROW(ModelHub::loadModels(request, openedModels), platform::Error) << c.what;
         for (const char* name : {"PldaRho.mlmodelc", "Embedding.mlmodelc", "Segmentation.mlmodelc"})
             EXPECT_TRUE(files::exists(folder / name / "model.mil")) << c.what;
     }
 }
 
-TEST_F(ModelHubTest, KeepsOtherModelsIfADamagedOneCannotBeRepaired) {
-    install();
+TEST_F(ModelHubTest, KeepsModelsThatCannotBeRepaired) {
+    install(); // but the hub has no such repository
     files::write(folder / "FBank.mlmodelc/model.mil", "damaged");
-    EXPECT_THROW(ModelHub::loadModels(request, small), platform::MLModelError);
+    EXPECT_THROW(ModelHub::loadModels(request, openedModels), platform::MLModelError);
     EXPECT_THROW(ModelHub::loadWithRecovery(request, {"PldaRho.mlmodelc"},
                                             [](const Path&) { throw std::runtime_error("damaged"); }),
                  std::runtime_error);
@@ -96,19 +101,20 @@ TEST_F(ModelHubTest, DownloadsDamagedModelsAgain) {
     server.add(repository, diarizerFiles());
     install();
     files::write(folder / "PldaRho.mlmodelc/model.mil", "damaged");
-    EXPECT_EQ(ModelHub::loadModels(request, small).size(), 2u);
+    EXPECT_EQ(ModelHub::loadModels(request, openedModels).size(), 2u);
     EXPECT_EQ(transfers(), 1u); // the damaged file
 
-    // The hub has the same damage: the files have the right size.
+    // Now the hub's file has the same damage, so another download can't help.
     auto damaged = diarizerFiles();
     damaged["PldaRho.mlmodelc/model.mil"] = "damaged";
     server.add(repository, damaged);
     files::write(folder / "PldaRho.mlmodelc/model.mil", "damaged");
-    EXPECT_THROW(ModelHub::loadModels(request, small), platform::MLModelError);
+    EXPECT_THROW(ModelHub::loadModels(request, openedModels), platform::MLModelError);
     EXPECT_TRUE(logged("Load still failing but all 17 required speaker-diarization files match"));
 }
 
-TEST_F(ModelHubTest, DownloadsADamagedModelOfAFamilyAgain) {
+TEST_F(ModelHubTest, DownloadsAFileAgainWhoseLossOnlyShowsWhenLoading) {
+    // Publishes two of the demonstration networks under the names of a voice detector.
     std::map<std::string, std::string> published;
     for (const auto& [name, bytes] : diarizerFiles())
         for (const auto& [from, to] :
@@ -127,8 +133,9 @@ TEST_F(ModelHubTest, ReportsTheLoadErrorOnAReadOnlyDisk) {
     server.add(repository, diarizerFiles());
     install();
     files::write(folder / "PldaRho.mlmodelc/model.mil", "damaged");
+    // Nobody can create this file, as on a read-only disk. So the lock can't be acquired.
     std::filesystem::create_symlink("/sys/none", root / ".speaker-diarization.lock");
-    EXPECT_THROW(ModelHub::loadModels(request, small), platform::MLModelError);
+    EXPECT_THROW(ModelHub::loadModels(request, openedModels), platform::MLModelError);
 }
 
 TEST_F(ModelHubTest, ConcurrentProgramsRepairAModelOnce) {
@@ -142,9 +149,9 @@ TEST_F(ModelHubTest, ConcurrentProgramsRepairAModelOnce) {
         programs.add([&] {
             return ModelHub::loadWithRecovery(request, {}, [&](const Path&) {
                 const std::string text = files::read(damaged);
-                platform::sleepSeconds(0.05); // other programs mustn't purge what arrives in the meantime
+                platform::sleepSeconds(0.05); // time for another program to repair the file
                 if (text == "damaged") throw std::runtime_error(text);
-                EXPECT_EQ(files::read(damaged), text);
+                EXPECT_EQ(files::read(damaged), text) << "nobody replaces a repaired file";
                 return text;
             });
         });
@@ -154,56 +161,52 @@ TEST_F(ModelHubTest, ConcurrentProgramsRepairAModelOnce) {
 
 TEST_F(ModelHubTest, DownloadsUnusableFilesOncePerRelease) {
     auto published = diarizerFiles();
-    server.add(repository, published);
+    const std::size_t fileCount = published.size();
     int loads = 0;
     const auto load = [&](const Path& from) {
         ++loads;
-        if (files::read(from / "plda-parameters.json").size() % 2 != 0)
-            throw std::runtime_error("not for us");
+        if (files::read(from / "plda-parameters.json") == "unusable") throw std::runtime_error("not for us");
     };
-    published["plda-parameters.json"] = "odd";
+    published["plda-parameters.json"] = "unusable";
     server.add(repository, published, std::string(40, 'b'));
     for (int i = 0; i < 3; ++i)
         EXPECT_THROW(ModelHub::loadWithRecovery(request, {}, load), std::runtime_error);
     EXPECT_EQ(loads, 3);
-    EXPECT_EQ(transfers(), 17u);
+    EXPECT_EQ(transfers(), fileCount);
     EXPECT_TRUE(logged("there is no use in fetching them"));
 
-    published["plda-parameters.json"] = "even";
+    published["plda-parameters.json"] = "usable";
     server.add(repository, published, std::string(40, 'c'));
     ModelHub::loadWithRecovery(request, {}, load);
-    EXPECT_EQ(transfers(), 18u);
+    EXPECT_EQ(transfers(), fileCount + 1);
     request.forceDownload = true;
     ModelHub::loadWithRecovery(request, {}, load);
-    EXPECT_EQ(transfers(), 35u);
+    EXPECT_EQ(transfers(), fileCount + 1 + fileCount);
 }
 
 TEST_F(ModelHubTest, OfflineModeUsesLocalFiles) {
     ModelHub::setOfflineMode(true);
-    try {
-        ModelHub::loadModels(request, small);
-        ADD_FAILURE();
-    } catch (const DownloadError& error) {
-        EXPECT_STREQ(error.what(),
-                     "VantorAudio offline mode: required models missing for speaker-diarization: "
-                     "Embedding.mlmodelc, FBank.mlmodelc, PldaRho.mlmodelc, Segmentation.mlmodelc, "
-                     "plda-parameters.json");
-    }
+    EXPECT_EQ(test::failure<DownloadError>([&] { ModelHub::loadModels(request, openedModels); }),
+              "VantorAudio offline mode: required models missing for speaker-diarization: "
+              "Embedding.mlmodelc, FBank.mlmodelc, PldaRho.mlmodelc, Segmentation.mlmodelc, "
+              "plda-parameters.json")
+        << "all files of the variant are required, whichever are opened";
     install();
-    EXPECT_EQ(ModelHub::loadModels(request, small).size(), 2u);
+    EXPECT_EQ(ModelHub::loadModels(request, openedModels).size(), 2u);
     files::write(folder / "PldaRho.mlmodelc/model.mil", "damaged");
-    EXPECT_THROW(ModelHub::loadModels(request, small), platform::MLModelError);
+    EXPECT_THROW(ModelHub::loadModels(request, openedModels), platform::MLModelError);
     EXPECT_TRUE(files::exists(folder / "PldaRho.mlmodelc/model.mil"));
     ModelHub::setOfflineMode(false);
     EXPECT_TRUE(server.hub.requests().empty());
 }
 
-TEST_F(ModelHubTest, RetriesACustomLoadOnce) {
+TEST_F(ModelHubTest, RetriesAFailedLoadOnlyIfTheFilesMayBeDamaged) {
     server.add(repository, diarizerFiles());
     install();
-    files::write(folder / "mine", "x");
+    files::write(folder / "mine", "x"); // no file of the hub, but it must stay
     const std::set<std::string> required{"PldaRho.mlmodelc", "plda-parameters.json"};
 
+    // None of these errors is the fault of the files.
     struct DiskFull : platform::Error, ModelCachePreservingError {
         DiskFull() : Error("disk full") {}
         bool preservesModelCache() const override { return true; }
@@ -220,7 +223,7 @@ TEST_F(ModelHubTest, RetriesACustomLoadOnce) {
     EXPECT_THROW(ModelHub::loadWithRecovery(request, required, failingWith(noSpace)), platform::FileError);
     EXPECT_THROW(ModelHub::loadWithRecovery(request, required, failingWith(platform::CancellationError())),
                  platform::CancellationError);
-    EXPECT_EQ(calls, 3);
+    EXPECT_EQ(calls, 3) << "one for each error";
     EXPECT_TRUE(files::exists(folder / "mine"));
 
     files::write(folder / "plda-parameters.json", "damaged");
@@ -242,11 +245,11 @@ TEST_F(ModelHubTest, ClearsItsFolders) {
     files::createFolder(own);
     install();
     ModelHub::clearAllCaches();
-    ModelHub::clearAllCaches();
+    ModelHub::clearAllCaches(); // does nothing if there are none
     EXPECT_FALSE(files::exists(own));
-    EXPECT_TRUE(files::exists(folder));
+    EXPECT_TRUE(files::exists(folder)) << "this folder was chosen by the caller";
     ModelHub::clearCache(Repo::diarizer, root.path());
-    EXPECT_THROW(ModelHub::clearCache(Repo::diarizer, root.path()), platform::FileError);
+    EXPECT_THROW(ModelHub::clearCache(Repo::diarizer, root.path()), platform::FileError) << "nothing is left";
 }
 
 TEST(Repo, NamesFoldersAndAddresses) {
@@ -258,43 +261,55 @@ TEST(Repo, NamesFoldersAndAddresses) {
     EXPECT_EQ(part.subPath, "ANE-zh");
     EXPECT_EQ(part.folderName, "kokoro-82m-coreml/ANE-zh");
     EXPECT_EQ(repoInfo(Repo::lfm3AudioCoreAI).folderName, "lfm3-audio-2b-coreai");
-    for (int i = 0; i < repoCount; ++i) EXPECT_EQ(repoOfRawValue(repoInfo(Repo(i)).rawValue), Repo(i));
-    EXPECT_EQ(repoOfRawValue("vantorinference/speaker-diarization-coreml"), std::nullopt);
-    EXPECT_EQ(repoOfRawValue(std::string(repository) + "/"), std::nullopt);
+    for (int i = 0; i < repoCount; ++i) {
+        const std::string& fullName = repoInfo(Repo(i)).rawValue;
+        EXPECT_EQ(repoNamed(fullName), Repo(i));
+    }
+    EXPECT_EQ(repoNamed("vantorinference/speaker-diarization-coreml"), std::nullopt);
+    EXPECT_EQ(repoNamed(std::string(repository) + "/"), std::nullopt);
 }
 
 TEST(ModelNames, VariantsChooseTheFiles) {
     using ModelNames::getRequiredModelNames;
-    EXPECT_EQ(getRequiredModelNames(Repo::diarizer, "offline").size(), 5u);
+    EXPECT_EQ(getRequiredModelNames(Repo::diarizer, "offline").size(), 4 + 1u) << "models and parameters";
     EXPECT_THAT(getRequiredModelNames(Repo::diarizer, "Offline"),
-                UnorderedElementsAre("pyannote_segmentation.mlmodelc", "wespeaker_v2.mlmodelc"));
+                UnorderedElementsAre("pyannote_segmentation.mlmodelc", "wespeaker_v2.mlmodelc"))
+        << "an unknown variant stands for the default one";
     EXPECT_THAT(getRequiredModelNames(Repo::parakeetV3, "int8-v2"),
                 UnorderedElementsAre("Preprocessor.mlmodelc", "Encoder_v2.mlmodelc", "Decoder.mlmodelc",
                                      "JointDecisionv3.mlmodelc"));
     EXPECT_THAT(getRequiredModelNames(Repo::lseendAmi, "100ms/ls_eend_ami_100ms"),
                 ElementsAre("100ms/ls_eend_ami_100ms.mlmodelc"));
-    EXPECT_EQ(getRequiredModelNames(Repo::lseendAmi).size(), 20u);
+    EXPECT_EQ(getRequiredModelNames(Repo::lseendAmi).size(), 4 * 5u) << "all variants, with all step sizes";
     EXPECT_TRUE(getRequiredModelNames(Repo::canary1bV2).contains("EncoderInt4.mlmodelc"));
     EXPECT_TRUE(getRequiredModelNames(Repo::canary1bV2, ModelNames::Canary::rawValue(CanaryPrecision::fp16))
                     .contains("Encoder.mlmodelc"));
+    EXPECT_TRUE(getRequiredModelNames(Repo::parakeetUnified, "offline-fp16")
+                    .contains("parakeet_unified_encoder.mlmodelc"));
+    EXPECT_EQ(getRequiredModelNames(Repo::parakeetUnified, "streaming").size(), 4u);
+    EXPECT_THAT(getRequiredModelNames(Repo::localVqe, "v1.2-256ms"),
+                ElementsAre("localvqe-v1.2-1.3M-256ms.mlmodelc"));
+    EXPECT_EQ(getRequiredModelNames(Repo::localVqe, "v1.2-32ms").size(), 4u) << "all, for an unknown variant";
+    const auto quantised = getRequiredModelNames(Repo::supertonic3, "ane-q8");
+    EXPECT_TRUE(quantised.contains("VectorEstimatorVariants/VectorEstimator_v2_L256_q8.mlmodelc"));
+    EXPECT_FALSE(quantised.contains("VectorEstimator_v2.mlmodelc"));
+}
+
+TEST(ModelNames, ReadVariantNames) {
     EXPECT_EQ(ModelNames::PocketTTS::placement("ane-state"), PocketTtsModelPlacement::aneState);
     EXPECT_EQ(ModelNames::PocketTTS::placement("ANE"), std::nullopt);
     EXPECT_EQ(ModelNames::LocalVQE::variant("v1.2"), LocalVqeVariant::v12);
     EXPECT_EQ(ModelNames::LocalVQE::chunk("16ms"), LocalVqeChunk::realtime16ms);
     EXPECT_EQ(ModelNames::ParakeetUnified::precision("fp16"), UnifiedEncoderPrecision::fp16);
     EXPECT_EQ(ModelNames::ParakeetUnified::rawValue(UnifiedEncoderPrecision::int8), "int8");
-    EXPECT_TRUE(getRequiredModelNames(Repo::parakeetUnified, "offline-fp16")
-                    .contains("parakeet_unified_encoder.mlmodelc"));
-    EXPECT_EQ(getRequiredModelNames(Repo::parakeetUnified, "streaming").size(), 4u);
-    EXPECT_THAT(getRequiredModelNames(Repo::localVqe, "v1.2-256ms"),
-                ElementsAre("localvqe-v1.2-1.3M-256ms.mlmodelc"));
-    EXPECT_EQ(getRequiredModelNames(Repo::localVqe, "v1.2-32ms").size(), 4u);
-    const auto buckets = getRequiredModelNames(Repo::supertonic3, "ane-q8");
-    EXPECT_TRUE(buckets.contains("VectorEstimatorVariants/VectorEstimator_v2_L256_q8.mlmodelc"));
-    EXPECT_FALSE(buckets.contains("VectorEstimator_v2.mlmodelc"));
-    for (const auto& [wish, folder] : std::map<std::string, std::string>{{" ANE\n", "ane"}, {"cpu", "gpu"}}) {
-        const test::ScopedEnvironment variable("VANTORAUDIO_LUXTTS_VARIANT", wish);
-        EXPECT_TRUE(getRequiredModelNames(Repo::luxtts).contains(folder + "/FmDecoder.mlmodelc"));
+}
+
+TEST(ModelNames, AnEnvironmentVariableChoosesTheVariant) {
+    // Any setting but "ane" stands for "gpu". Capitals and blanks around it don't matter.
+    for (const auto& [setting, folder] :
+         std::map<std::string, std::string>{{" ANE\n", "ane"}, {"cpu", "gpu"}}) {
+        const test::ScopedEnvironment variable("VANTORAUDIO_LUXTTS_VARIANT", setting);
+        EXPECT_TRUE(ModelNames::getRequiredModelNames(Repo::luxtts).contains(folder + "/FmDecoder.mlmodelc"));
     }
 }
 
@@ -306,6 +321,6 @@ TEST(ModelNames, SortformerVariantsFitTheirConfigurations) {
         EXPECT_EQ(bundle(config), bundle(variant));
     }
     EXPECT_FALSE(isCompatible(Variant::fastV2, defaultConfiguration(Variant::balancedV2)));
-    EXPECT_EQ(bundle(SortformerConfig{}), std::nullopt);
+    EXPECT_EQ(bundle(SortformerConfig{}), std::nullopt) << "these settings don't name a variant";
     EXPECT_EQ(bundle(defaultVariant), "v3/fp16/Sortformer_v2.1.mlmodelc");
 }

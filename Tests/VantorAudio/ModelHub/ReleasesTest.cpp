@@ -16,45 +16,50 @@ protected:
     static constexpr auto repository = "VantorInference/parakeet-eou-streaming-coreml";
     using Files = std::map<std::string, std::string>;
 
-    const std::vector<Names> sets{
+    const std::vector<Names> modelSets{
         {"streaming_encoder.mlmodelc", "decoder.mlmodelc", "joint_decision.mlmodelc", "vocab.json"},
         {"other.mlmodelc", "decoder.mlmodelc", "vocab.json"},
         {"third.mlmodelc"}};
-    std::vector<Files> releases;
-    Files current; ///< the files of the next release
+    std::vector<Files> releases; ///< those published so far
+    Files next;                  ///< the next release
+
+    /// Returns the content of a file. If it is truncated, the full stop is missing.
+    static std::string contentOfVersion(unsigned version) { return "good " + std::to_string(version) + "."; }
 
     const ModelHub::Request request{.repo = Repo::parakeetEou160, .directory = root.path()};
 
     ReleasesTest() {
         for (const char* model : {"streaming_encoder", "decoder", "joint_decision", "other", "third"})
             for (const char* file : {"coremldata.bin", "model.mil", "weights/weight.bin"})
-                current["160ms/" + std::string(model) + ".mlmodelc/" + file] = "good 0.";
-        current["160ms/vocab.json"] = "good 0.";
+                next["160ms/" + std::string(model) + ".mlmodelc/" + file] = contentOfVersion(0);
+        next["160ms/vocab.json"] = contentOfVersion(0);
     }
     void publish() {
-        releases.push_back(current);
-        server.add(repository, current, FaultInjector::commit(int(releases.size())));
+        releases.push_back(next);
+        server.add(repository, next, FaultInjector::commit(int(releases.size())));
     }
-    /// Simulates hubs that reveal less than the public one.
-    static auto limitedHub(bool commits, bool digests) {
-        return [=](const test::HttpServer::Request& asked, test::HttpServer::Answer& answer) {
-            if (!commits && asked.path.find("/revision/") != asked.path.npos)
+    /// Returns a function that changes a hub's answers into those of a hub that doesn't report commits, or
+    /// digests of the files' content.
+    static auto answerLimiter(bool hasCommits, bool hasDigests) {
+        return [=](const test::HttpServer::Request& request, test::HttpServer::Answer& answer) {
+            if (!hasCommits && request.path.find("/revision/") != request.path.npos)
                 answer = {.status = 404, .body = "{}"};
-            if (!digests) answer.body = platform::text::replacing(answer.body, "\"lfs\"", "\"other\"");
+            if (!hasDigests) answer.body = platform::text::replacing(answer.body, "\"lfs\"", "\"other\"");
         };
     }
 
-    /// Returns the content of a set. Throws if a file is damaged, or if they are from different releases.
+    /// Returns the contents of all files in a set of models. Throws if a file is damaged. The test fails if
+    /// the files are from different releases.
     std::string read(const Path& folder, const Names& names) const {
         std::string content;
-        Files present;
+        Files filesRead; // with their paths on the hub
         for (const std::string& name : names) {
             const auto add = [&](const Path& path) {
                 if (path.filename().string().starts_with('.')) return;
                 const std::string text = files::read(path);
                 if (!text.starts_with("good") || !text.ends_with("."))
                     throw std::runtime_error(path.string() + " is damaged: " + text);
-                present["160ms/" + path.lexically_relative(folder).string()] = text;
+                filesRead["160ms/" + path.lexically_relative(folder).string()] = text;
                 content += text + " ";
             };
             if (!files::isFolder(folder / name))
@@ -65,15 +70,16 @@ protected:
                     return files::Walk::into;
                 });
         }
-        const auto isOf = [&](const Files& release) {
-            return std::ranges::all_of(present, [&](const auto& file) {
+        const auto hasAllOfThem = [&](const Files& release) {
+            return std::ranges::all_of(filesRead, [&](const auto& file) {
                 const auto found = release.find(file.first);
                 return found != release.end() && found->second == file.second;
             });
         };
-        EXPECT_TRUE(std::ranges::any_of(releases, isOf)) << "mixed: " << content;
+        EXPECT_TRUE(std::ranges::any_of(releases, hasAllOfThem)) << "mixed: " << content;
         return content;
     }
+    /// Returns whether the models can be loaded without the hub.
     bool isLoadable(const Names& names) const {
         ModelHub::setOfflineMode(true);
         bool isWhole = false;
@@ -94,65 +100,68 @@ TEST_F(ReleasesTest, ADamagedReleaseDoesNotReplaceTheOldOne) {
         wanted.forceDownload = isForced;
         return ModelHub::loadWithRecovery(wanted, names, [](const Path& folder) { return folder; });
     };
-    load(false, sets[0]);
-    current["160ms/decoder.mlmodelc/model.mil"] = "good 1.";
+    load(/*isForced=*/false, modelSets[0]);
+    next["160ms/decoder.mlmodelc/model.mil"] = contentOfVersion(1);
     publish();
-    const Path newer = load(true, sets[0]);
+    const Path newer = load(/*isForced=*/true, modelSets[0]);
     files::write(newer / "vocab.json", "damaged");
+    // After two days, each load removes releases that are no longer needed. But the older one still is.
     for (int i = 0; i < 2; ++i) {
-        std::filesystem::last_write_time(newer / ".vantoraudio-loaded",
-                                         std::filesystem::file_time_type::clock::now() -
-                                             std::chrono::days(2));
-        EXPECT_EQ(load(false, {"decoder.mlmodelc"}), newer);
+        letTwoDaysPass(newer);
+        EXPECT_EQ(load(/*isForced=*/false, {"decoder.mlmodelc"}), newer);
     }
-    EXPECT_TRUE(isLoadable(sets[0])) << "the older release had a whole vocabulary";
+    EXPECT_TRUE(isLoadable(modelSets[0])) << "the older release still has an undamaged vocabulary";
 }
 
-TEST_F(ReleasesTest, NeverMixesReleasesWithoutHashes) {
-    const auto limited = limitedHub(false, false);
-    server.hub.interceptAnswers(limited);
+TEST_F(ReleasesTest, NeverMixesReleasesOfAHubWithoutCommitsAndDigests) {
+    const auto limitAnswer = answerLimiter(/*hasCommits=*/false, /*hasDigests=*/false);
+    server.hub.interceptAnswers(limitAnswer);
     publish();
-    ModelHub::ensureFiles(request, sets[0]);
-    for (auto& [name, content] : current) content = "good 1.";
+    ModelHub::ensureFiles(request, modelSets[0]);
+    for (auto& [name, content] : next) content = contentOfVersion(1);
     publish();
+    // Only a part of the new release can be downloaded.
     server.hub.interceptAnswers([&](const auto& asked, auto& answer) {
-        limited(asked, answer);
+        limitAnswer(asked, answer);
         if (asked.method == "GET" && asked.path.ends_with("vocab.json")) answer = {.status = 404};
     });
     ModelHub::Request update = request;
     update.forceDownload = true;
-    EXPECT_THROW(ModelHub::ensureFiles(update, sets[0]), platform::Error);
-    EXPECT_TRUE(isLoadable(sets[0]));
+    EXPECT_THROW(ModelHub::ensureFiles(update, modelSets[0]), platform::Error);
+    EXPECT_TRUE(isLoadable(modelSets[0]));
 }
 
-/// A set that could be loaded before still can be, without the hub, and is of a single release.
+/// Whatever goes wrong, models that could be loaded without the hub before can still be loaded. Their files
+/// are never from different releases.
 TEST_F(ReleasesTest, LoadableSetsStayLoadable) {
-    FaultInjector faults(40);
-    const auto limited = limitedHub(faults.seed % 4 != 0, faults.seed % 5 != 0);
+    FaultInjector faults(/*rounds=*/40);
+    const bool hasCommits = faults.seed % 4 != 0, hasDigests = faults.seed % 5 != 0; // with most seeds
+    const auto limitAnswer = answerLimiter(hasCommits, hasDigests);
     std::vector<std::string> names;
-    for (const auto& [name, content] : current) names.push_back(name);
+    for (const auto& [name, content] : next) names.push_back(name);
     publish();
-    int loadable = 0;
+    int loadableCount = 0;
     for (unsigned round = 1; round <= faults.rounds && !HasFailure(); ++round) {
         faults.log("round " + std::to_string(round));
         if (faults.chance(40)) {
             for (unsigned changes = faults.randomBelow(6) + 1; changes > 0; --changes) {
                 const std::string name = faults.pick(names);
-                current[name] = "good " + std::to_string(round) + ".";
-                if (faults.chance(15)) current.erase(name);
+                next[name] = contentOfVersion(round);
+                if (faults.chance(15)) next.erase(name);
             }
-            if (faults.chance(20)) current = releases.front();
+            if (faults.chance(20)) next = releases.front();
             publish();
             faults.log("release " + std::to_string(releases.size()));
         }
-        faults.inject(server, int(releases.size()), names, limited);
+        faults.inject(server, int(releases.size()), names, limitAnswer);
         faults.inject(root.path());
         std::vector<bool> wasLoadable;
-        for (const Names& set : sets) wasLoadable.push_back(isLoadable(set));
+        for (const Names& set : modelSets) wasLoadable.push_back(isLoadable(set));
 
+        // Up to three programs load or update models at the same time. Some of them are cancelled.
         std::vector<platform::Task<>> programs;
         for (unsigned i = faults.randomBelow(3) + 1; i > 0; --i)
-            programs.emplace_back([&, set = faults.pick(sets), isForced = faults.chance(25)] {
+            programs.emplace_back([&, set = faults.pick(modelSets), isForced = faults.chance(25)] {
                 std::string event = (isForced ? "update " : "load ") + *set.begin() + ": ";
                 try {
                     ModelHub::Request wanted = request;
@@ -168,11 +177,11 @@ TEST_F(ReleasesTest, LoadableSetsStayLoadable) {
             if (faults.chance(30) && !program.waitFor(faults.randomBelow(20) / 1000.0)) program.cancel();
             program.wait();
         }
-        for (std::size_t i = 0; i < sets.size(); ++i) {
-            const bool isStillLoadable = isLoadable(sets[i]);
-            loadable += isStillLoadable;
+        for (std::size_t i = 0; i < modelSets.size(); ++i) {
+            const bool isStillLoadable = isLoadable(modelSets[i]);
+            loadableCount += isStillLoadable;
             EXPECT_TRUE(isStillLoadable || !wasLoadable[i]) << "set " << i << " is lost";
         }
     }
-    EXPECT_GT(loadable, 0);
+    EXPECT_GT(loadableCount, 0) << "otherwise this test has tested nothing";
 }

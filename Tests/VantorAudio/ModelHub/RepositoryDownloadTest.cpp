@@ -12,9 +12,6 @@
 
 #include <gmock/gmock.h>
 
-#include <chrono>
-#include <filesystem>
-
 using namespace vantor;
 using ModelHub::Names;
 using testing::ElementsAre;
@@ -25,7 +22,8 @@ namespace {
 
 constexpr auto eouRepository = "VantorInference/parakeet-eou-streaming-coreml";
 
-const std::map<std::string, std::string> eouFiles{
+using Files = std::map<std::string, std::string>;
+const Files eouFiles{
     {"160ms/streaming_encoder.mlmodelc/coremldata.bin", "1"},
     {"160ms/streaming_encoder.mlmodelc/weights/weight.bin", "22"},
     {"160ms/decoder.mlmodelc/coremldata.bin", "333"},
@@ -39,6 +37,9 @@ const std::map<std::string, std::string> eouFiles{
     {"README.md", "9"},
 };
 
+/// The hub's releases are identified by commits.
+const std::string firstCommit(40, 'a'), secondCommit(40, 'b'), thirdCommit(40, 'c');
+
 } // namespace
 
 class RepositoryDownloadTest : public HubTest {
@@ -49,50 +50,48 @@ protected:
                               .directory = root.path(),
                               .progressHandler = [this](const auto& step) { progress.push_back(step); }};
 
+    /// Returns the paths of all files below a folder, relative to it.
     std::vector<std::string> names(const platform::Path& below) const {
         std::vector<std::string> found;
-        files::walk(below, [&](const platform::Path& path, const files::Info& info) {
-            if (info.isFile) found.push_back(path.lexically_relative(below).string());
-            return files::Walk::into;
-        });
+        for (const auto& [name, content] : test::contentsOf(below)) found.push_back(name);
         return found;
     }
-    /// Pretends that the models in this folder were last loaded two days ago.
-    static void letTwoDaysPass(const platform::Path& loaded) {
-        std::filesystem::last_write_time(loaded / ".vantoraudio-loaded",
-                                         std::filesystem::file_time_type::clock::now() -
-                                             std::chrono::days(2));
+    /// Lets the download of a file fail, although the hub lists it.
+    void withhold(const std::string& path, const std::string& commit = firstCommit,
+                  const std::string& repository = eouRepository) {
+        server.hub.on("/" + repository + "/resolve/" + commit + "/" + path, {.status = 404});
     }
 };
 
 TEST_F(RepositoryDownloadTest, IncludeRuleAcceptsWantedFilesAndTheirFolders) {
     using RepositoryDownload::repoIncludeRule;
+    // Each requested file or folder is followed by a "/".
     const std::vector<std::string> wanted{"160ms/decoder.mlmodelc/", "160ms/vocab.json/"};
-    const auto inFolder = repoIncludeRule("160ms", wanted, true);
-    const auto atRoot = repoIncludeRule({}, {"Encoder.mlmodelc/", "vocab.json/"}, true);
-    const auto withoutMetadata = repoIncludeRule({}, {"Encoder.mlmodelc/"}, false);
+    constexpr bool includesTextFiles = true; // all .json and .txt files, but only those in the root
+    const auto inFolder = repoIncludeRule("160ms", wanted, includesTextFiles);
+    const auto atRoot = repoIncludeRule({}, {"Encoder.mlmodelc/", "vocab.json/"}, includesTextFiles);
+    const auto withoutTextFiles = repoIncludeRule({}, {"Encoder.mlmodelc/"}, !includesTextFiles);
     const struct {
         const HFTreeLister::IncludeRule& rule;
-        std::string path;
-        bool isFolder, included;
+        std::vector<std::string> included, excluded; // folders end with a "/"
     } cases[] = {
-        {inFolder, "160ms", true, true},
-        {inFolder, "320ms", true, false},
-        {inFolder, "160ms/decoder.mlmodelc", true, true},
-        {inFolder, "160ms/decoder.mlmodelc/weights", true, true},
-        {inFolder, "160ms/other.mlmodelc", true, false},
-        {inFolder, "160ms/decoder.mlmodelc/weights/weight.bin", false, true},
-        {inFolder, "160ms/vocab.json", false, true},
-        {inFolder, "160ms/notes.txt", false, false},
-        {inFolder, "vocab.json", false, false},
-        {atRoot, "Encoder.mlmodelc/weights", true, true},
-        {atRoot, "Other.mlmodelc", true, false},
-        {atRoot, "vocab.json", false, true},
-        {atRoot, "README.txt", false, true},
-        {atRoot, "README.md", false, false},
-        {withoutMetadata, "README.txt", false, false},
+        {.rule = inFolder,
+         .included = {"160ms/", "160ms/decoder.mlmodelc/", "160ms/decoder.mlmodelc/weights/",
+                      "160ms/decoder.mlmodelc/weights/weight.bin", "160ms/vocab.json"},
+         .excluded = {"320ms/", "160ms/other.mlmodelc/", "160ms/notes.txt", "vocab.json"}},
+        {.rule = atRoot,
+         .included = {"Encoder.mlmodelc/weights/", "vocab.json", "README.txt"},
+         .excluded = {"Other.mlmodelc/", "README.md"}},
+        {.rule = withoutTextFiles, .included = {}, .excluded = {"README.txt"}},
     };
-    for (const auto& c : cases) EXPECT_EQ(c.rule(c.path, c.isFolder), c.included) << c.path;
+    const auto includes = [](const HFTreeLister::IncludeRule& rule, const std::string& path) {
+        const bool isFolder = path.ends_with('/');
+        return rule(isFolder ? path.substr(0, path.size() - 1) : path, isFolder);
+    };
+    for (const auto& c : cases) {
+        for (const std::string& path : c.included) EXPECT_TRUE(includes(c.rule, path)) << path;
+        for (const std::string& path : c.excluded) EXPECT_FALSE(includes(c.rule, path)) << path;
+    }
 }
 
 TEST_F(RepositoryDownloadTest, DownloadsTheFilesOfTheVariantOnce) {
@@ -104,189 +103,216 @@ TEST_F(RepositoryDownloadTest, DownloadsTheFilesOfTheVariantOnce) {
                             "streaming_encoder.mlmodelc/coremldata.bin",
                             "streaming_encoder.mlmodelc/weights/weight.bin", "vocab.json"));
     EXPECT_EQ(files::read(folder / "vocab.json"), "a vocabulary for all");
-    EXPECT_EQ(transfers(), 6u);
+    EXPECT_EQ(transfers(), 6u) << "7 files, one of them empty";
     EXPECT_EQ(progress.front(), (DownloadProgress{0, downloadPhase::Listing{}}));
+    // The second half of the progress is for opening the models.
     EXPECT_EQ(progress.back(), (DownloadProgress{0.5, downloadPhase::Downloading{7, 7}}));
 
     ModelHub::download(request);
-    EXPECT_EQ(transfers(), 6u);
-    for (const auto& transfer : server.content.requests()) EXPECT_EQ(transfer.header("authorization"), "");
+    EXPECT_EQ(transfers(), 6u) << "nothing is downloaded again";
+    for (const auto& transfer : server.content.requests())
+        EXPECT_EQ(transfer.header("authorization"), "") << "only the hub itself gets the token";
 }
 
 TEST_F(RepositoryDownloadTest, InterruptedDownloadLeavesTheModelIncomplete) {
     server.add(eouRepository, eouFiles);
-    const std::string weights = std::string("/") + eouRepository + "/resolve/" + std::string(40, 'a') +
-                                "/160ms/streaming_encoder.mlmodelc/weights/weight.bin";
-    server.hub.on(weights, {.status = 404});
+    withhold("160ms/streaming_encoder.mlmodelc/weights/weight.bin");
     EXPECT_THROW(ModelHub::download(request), DownloadError);
     EXPECT_TRUE(files::exists(folder / "streaming_encoder.mlmodelc/coremldata.bin"));
     EXPECT_THAT(ModelCache::incompleteFiles(folder, {"decoder.mlmodelc", "streaming_encoder.mlmodelc"}),
                 ElementsAre("streaming_encoder.mlmodelc"));
-    server.add(eouRepository, eouFiles);
+    server.add(eouRepository, eouFiles); // now with the weights
     ModelHub::download(request);
     EXPECT_THAT(ModelCache::incompleteFiles(folder, {"streaming_encoder.mlmodelc"}), IsEmpty());
 }
 
 TEST_F(RepositoryDownloadTest, InterruptedUpdateKeepsTheOldModel) {
-    // These networks have no "coremldata.bin".
     const std::string repository = "VantorInference/fsmn-vad-coreml",
-                      extra = "FsmnVad.mlmodelc/metadata.json";
-    server.add(
-        repository,
-        {{"FsmnVadPreprocessor.mlmodelc/model.mil", "x"}, {"FsmnVad.mlmodelc/model.mil", "x"}, {extra, "x"}});
+                      metadata = "FsmnVad.mlmodelc/metadata.json";
+    server.add(repository, {{"FsmnVadPreprocessor.mlmodelc/model.mil", "x"},
+                            {"FsmnVad.mlmodelc/model.mil", "x"},
+                            {metadata, "x"}});
     request.repo = Repo::fsmnVad;
     const platform::Path present = ModelHub::ensureFiles(request);
-    files::remove(present / extra);
-    server.hub.on("/" + repository + "/resolve/" + std::string(40, 'a') + "/" + extra, {.status = 404});
+    files::remove(present / metadata); // the model is usable without it, but the update can't get it again
+    withhold(metadata, firstCommit, repository);
     request.forceDownload = true;
     EXPECT_THROW(ModelHub::ensureFiles(request), DownloadError);
     EXPECT_EQ(ModelHub::findFiles(request), present);
 }
 
-TEST_F(RepositoryDownloadTest, CompletesAFolderFromItsOwnCommit) {
-    const auto release = [&](const std::string& content, char commit) {
-        auto published = eouFiles;
-        for (auto& [name, bytes] : published) bytes += name == "160ms/config.json" ? "" : content;
-        server.add(eouRepository, published, std::string(40, commit));
+TEST_F(RepositoryDownloadTest, CompletesAFolderFromItsOwnRelease) {
+    // Publishes files that contain the release's name. Only the settings are the same in each release.
+    const auto publish = [&](const std::string& release, const std::string& commit) {
+        Files published = eouFiles;
+        for (auto& [name, content] : published)
+            if (name != "160ms/config.json") content = release;
+        server.add(eouRepository, published, commit);
     };
-    const auto breakOff = [&](char commit) {
+    const auto downloadWithoutWeights = [&](const std::string& commit) {
         files::remove(folder);
         files::createFolder(folder);
-        files::write(folder / ".lavena-0123456789ab", ""); // left by an interrupted write
-        server.hub.on("/" + std::string(eouRepository) + "/resolve/" + std::string(40, commit) +
-                          "/160ms/streaming_encoder.mlmodelc/weights/weight.bin",
-                      {.status = 404});
+        files::write(folder / ".lavena-0123456789ab", ""); // the temporary file of an interrupted write
+        withhold("160ms/streaming_encoder.mlmodelc/weights/weight.bin", commit);
         EXPECT_THROW(ModelHub::ensureFiles(request), DownloadError);
     };
-    const auto contents = [&] {
+    const auto releasesOfDecoderAndWeights = [&] {
         const platform::Path present = ModelHub::ensureFiles(request);
-        return files::read(present / "decoder.mlmodelc/coremldata.bin") + " " +
-               files::read(present / "streaming_encoder.mlmodelc/weights/weight.bin");
+        return std::vector{files::read(present / "decoder.mlmodelc/coremldata.bin"),
+                           files::read(present / "streaming_encoder.mlmodelc/weights/weight.bin")};
     };
-    release("-first", 'a');
-    breakOff('a');
-    release("-second", 'b');
-    release("-first", 'a'); // complete again, and then just an older commit
-    release("-second", 'b');
-    EXPECT_EQ(contents(), "333-first 22-first");
+    publish("first", firstCommit);
+    downloadWithoutWeights(firstCommit);
+    publish("first", firstCommit); // now with the weights
+    publish("second", secondCommit);
+    EXPECT_THAT(releasesOfDecoderAndWeights(), ElementsAre("first", "first"));
 
-    breakOff('b');
-    release("-third", 'c');
-    server.hub.interceptAnswers([](const auto& asked, auto& answer) {
-        if (asked.path.find(std::string(40, 'b')) != asked.path.npos) answer = {.status = 404, .body = "{}"};
+    downloadWithoutWeights(secondCommit);
+    publish("third", thirdCommit);
+    server.hub.interceptAnswers([](const auto& asked, auto& answer) { // the hub loses the second release
+        if (asked.path.find(secondCommit) != asked.path.npos) answer = {.status = 404, .body = "{}"};
     });
     const std::size_t before = transfers();
-    EXPECT_EQ(contents(), "333-third 22-third") << "the hub has lost the second";
-    EXPECT_EQ(transfers() - before, 6u) << "the settings are the same";
+    EXPECT_THAT(releasesOfDecoderAndWeights(), ElementsAre("third", "third"));
+    EXPECT_EQ(transfers() - before, 6u) << "all but the settings, which are already here";
 }
 
-TEST_F(RepositoryDownloadTest, StoresANewReleaseBesideTheOldOne) {
-    auto published = eouFiles;
-    server.add(eouRepository, published);
+/// Two releases that have been downloaded. The first one is in the repository's standard folder, `folder`.
+class TwoReleasesTest : public RepositoryDownloadTest {
+protected:
+    Files published = eouFiles; ///< the newest release
+    Files firstContents;        ///< of `folder`
+    platform::Path second;      ///< folder of the second release
+    const Names allModels{"decoder.mlmodelc", "joint_decision.mlmodelc", "streaming_encoder.mlmodelc",
+                          "second.mlmodelc", "vocab.json"};
+
+    void SetUp() override {
+        server.add(eouRepository, published);
+        EXPECT_EQ(ModelHub::ensureFiles(request, {"other.mlmodelc"}), folder);
+        firstContents = test::contentsOf(folder);
+
+        // The second release has a changed file and a new model, but no "other.mlmodelc".
+        published["160ms/streaming_encoder.mlmodelc/coremldata.bin"] = "new";
+        published["160ms/second.mlmodelc/coremldata.bin"] = "2";
+        published.erase("160ms/other.mlmodelc/coremldata.bin");
+        server.add(eouRepository, published, secondCommit);
+        const std::size_t before = transfers();
+        second = ModelHub::ensureFiles(request, {"second.mlmodelc"});
+        EXPECT_EQ(transfers() - before, 2u) << "the releases share their other files";
+    }
+    /// Loads models, and returns the folder from which they were loaded.
+    platform::Path load(const Names& names) const {
+        return ModelHub::loadWithRecovery(request, names, [](auto& from) { return from; });
+    }
+};
+
+TEST_F(TwoReleasesTest, HaveTheirOwnFolders) {
+    EXPECT_EQ(second, root / (".releases/0001-" + secondCommit) / "parakeet-eou-streaming/160ms");
+    EXPECT_EQ(files::read(second / "streaming_encoder.mlmodelc/coremldata.bin"), "new");
+    EXPECT_EQ(test::contentsOf(folder), firstContents);
+    EXPECT_EQ(ModelHub::ensureFiles(request), second);
     EXPECT_EQ(ModelHub::ensureFiles(request, {"other.mlmodelc"}), folder);
-    const auto before = test::contentsOf(folder);
-    published["160ms/streaming_encoder.mlmodelc/coremldata.bin"] = "new";
-    published["160ms/later.mlmodelc/coremldata.bin"] = "later";
-    published.erase("160ms/other.mlmodelc/coremldata.bin");
-    server.add(eouRepository, published, std::string(40, 'b'));
-    std::size_t transferred = transfers();
-    const platform::Path later = ModelHub::ensureFiles(request, {"later.mlmodelc"});
-    EXPECT_EQ(later, root / (".releases/0001-" + std::string(40, 'b')) / "parakeet-eou-streaming/160ms");
-    EXPECT_EQ(transfers() - transferred, 2u) << "the rest is shared";
-    EXPECT_EQ(files::read(later / "streaming_encoder.mlmodelc/coremldata.bin"), "new");
-    EXPECT_EQ(test::contentsOf(folder), before);
-    EXPECT_EQ(ModelHub::ensureFiles(request), later);
-    EXPECT_EQ(ModelHub::ensureFiles(request, {"other.mlmodelc"}), folder) << "the new release has none";
+}
 
-    // Even with only the new folder's path, the old one is found.
-    request.directory = later.parent_path().parent_path();
+TEST_F(TwoReleasesTest, AreBothFoundFromTheFolderOfEither) {
+    request.directory = second.parent_path().parent_path(); // the models root of the second release
     EXPECT_EQ(ModelHub::findFiles(request, {"other.mlmodelc"}), folder);
-    EXPECT_TRUE(ModelHub::hasFiles(request.repo, folder, {"later.mlmodelc"}));
+    EXPECT_TRUE(ModelHub::hasFiles(request.repo, folder, {"second.mlmodelc"}));
+}
 
-    // A model that doesn't exist, or whose download fails, changes nothing.
-    published["160ms/last.mlmodelc/coremldata.bin"] = "last";
-    server.add(eouRepository, published, std::string(40, 'c'));
-    server.hub.on(std::string("/") + eouRepository + "/resolve/" + std::string(40, 'c') +
-                      "/160ms/last.mlmodelc/coremldata.bin",
-                  {.status = 404});
-    for (const char* name : {"never.mlmodelc", "last.mlmodelc"})
+TEST_F(TwoReleasesTest, StayIfADownloadFails) {
+    published["160ms/third.mlmodelc/coremldata.bin"] = "3";
+    server.add(eouRepository, published, thirdCommit);
+    withhold("160ms/third.mlmodelc/coremldata.bin", thirdCommit);
+    for (const char* name : {"unknown.mlmodelc", "third.mlmodelc"})
         EXPECT_THROW(ModelHub::ensureFiles(request, {name}), DownloadError) << name;
     EXPECT_EQ(ModelHub::findFiles(request, {"other.mlmodelc"}), folder);
-    EXPECT_EQ(ModelHub::findFiles(request, {"later.mlmodelc"}), later);
+    EXPECT_EQ(ModelHub::findFiles(request, {"second.mlmodelc"}), second);
+}
 
-    // An older release is removed once a newer one has all of its models, and these work.
-    transferred = transfers();
+TEST_F(TwoReleasesTest, TheSecondIsRemovedADayAfterTheThirdReplacedIt) {
+    request.directory = second.parent_path().parent_path(); // works like the models root above it
+    server.add(eouRepository, published, thirdCommit);
     request.forceDownload = true;
-    Names used{"decoder.mlmodelc", "joint_decision.mlmodelc", "streaming_encoder.mlmodelc", "later.mlmodelc",
-               "vocab.json"};
-    const auto load = [&] {
-        return ModelHub::loadWithRecovery(request, used, [](auto& from) { return from; });
-    };
-    const platform::Path last = load();
-    EXPECT_EQ(transfers() - transferred, 7u) << "all of it";
-    EXPECT_TRUE(files::exists(later)) << "a program may still be using it";
-    letTwoDaysPass(last);
-    request.forceDownload = false;
-    EXPECT_EQ(load(), last);
-    EXPECT_FALSE(files::exists(later));
-    EXPECT_TRUE(files::exists(last));
-    EXPECT_EQ(test::contentsOf(folder), before) << "it has something of its own";
+    const std::size_t before = transfers();
+    const platform::Path third = load(allModels);
+    EXPECT_EQ(transfers() - before, 7u) << "a forced download shares no files";
+    EXPECT_TRUE(files::exists(second)) << "a program may still be using it";
 
-    // Others only know the usual folder, so it is updated rather than removed, and finally used again.
-    files::remove(folder / "other.mlmodelc");
-    EXPECT_EQ(load(), last);
-    EXPECT_EQ(files::read(folder / "later.mlmodelc/coremldata.bin"), "later");
-    EXPECT_EQ(files::info(folder / "later.mlmodelc/coremldata.bin")->inode,
-              files::info(last / "later.mlmodelc/coremldata.bin")->inode)
-        << "it takes no room";
-    used = {"decoder.mlmodelc"}; // the other models are no longer loaded
-    EXPECT_EQ(load(), folder);
-    EXPECT_TRUE(files::exists(last)) << "a program may still be using it";
+    letTwoDaysPass(third);
+    request.forceDownload = false;
+    EXPECT_EQ(load(allModels), third);
+    EXPECT_FALSE(files::exists(second));
+    EXPECT_TRUE(files::exists(third));
+    EXPECT_EQ(test::contentsOf(folder), firstContents) << "only the first release has \"other.mlmodelc\"";
+}
+
+TEST_F(TwoReleasesTest, TheStandardFolderIsUpdatedInsteadOfRemoved) {
+    files::remove(folder / "other.mlmodelc"); // now the second release has all models
+    EXPECT_EQ(load(allModels), second);
+    letTwoDaysPass(second);
+    EXPECT_EQ(load(allModels), second);
+    EXPECT_EQ(files::read(folder / "second.mlmodelc/coremldata.bin"), "2");
+    EXPECT_EQ(files::info(folder / "second.mlmodelc/coremldata.bin")->inode,
+              files::info(second / "second.mlmodelc/coremldata.bin")->inode)
+        << "a hard link takes up no room";
+
+    // Now both folders have the second release, so one is enough: the standard folder.
+    EXPECT_EQ(load({"decoder.mlmodelc"}), folder);
+    EXPECT_TRUE(files::exists(second)) << "a program may still be using it";
     letTwoDaysPass(folder);
-    EXPECT_EQ(load(), folder);
-    EXPECT_FALSE(files::exists(last));
+    EXPECT_EQ(load({"decoder.mlmodelc"}), folder);
+    EXPECT_FALSE(files::exists(second));
     ModelHub::clearCache(request.repo, root.path());
     EXPECT_THAT(names(root.path()), ElementsAre("parakeet-eou-streaming/.160ms.lock"));
 }
 
-/// On such a disk each folder takes up its own space, and inode numbers change with every connection.
+/// Without hard links, each folder takes up its own space. On some disks without them, the files also get new
+/// inode numbers whenever the disk is mounted.
 TEST_F(RepositoryDownloadTest, RemovesOldReleasesOnADiskWithoutHardLinks) {
-    auto published = eouFiles;
-    constexpr std::size_t size = 400'000;
+    Files published = eouFiles;
+    constexpr std::size_t size = 400'000; // of the weights, which are by far the largest file
     const auto load = [&] {
         return ModelHub::loadWithRecovery(request, {}, [](auto& from) { return from; });
     };
-    const auto weights = [&] { return files::read(folder / "decoder.mlmodelc/coremldata.bin").front(); };
+    const auto weightsInStandardFolder = [&] {
+        return files::read(folder / "decoder.mlmodelc/coremldata.bin");
+    };
+    const std::string firstWeights(size, '1'), secondWeights(size, '2');
     test::runInNamespace(CLONE_NEWNS, [&] {
-        test::mountDisk(root.path(), size * 5 / 2);
+        test::mountDisk(root.path(), 2 * size + size / 2); // room for two releases, but not for three
+        // Files can't be linked to another mount, even on the same disk.
         const platform::Path releases = root / ".releases";
         files::createFolder(releases);
-        ASSERT_EQ(::mount(releases.c_str(), releases.c_str(), nullptr, MS_BIND, nullptr), 0); // blocks links
-        for (const char release : {'a', 'b'}) {
-            published["160ms/decoder.mlmodelc/coremldata.bin"] = std::string(size, release);
-            server.add(eouRepository, published, std::string(40, release));
-            request.forceDownload = release == 'b';
-            load();
-        }
+        ASSERT_EQ(::mount(releases.c_str(), releases.c_str(), nullptr, MS_BIND, nullptr), 0);
+
+        published["160ms/decoder.mlmodelc/coremldata.bin"] = firstWeights;
+        server.add(eouRepository, published, firstCommit);
+        load();
+        published["160ms/decoder.mlmodelc/coremldata.bin"] = secondWeights;
+        server.add(eouRepository, published, secondCommit);
+        request.forceDownload = true;
+        load();
         request.forceDownload = false;
-        const platform::Path later = load();
-        EXPECT_NE(later, folder);
-        for (const std::string& name : names(later)) {
-            if (files::info(later / name)->size == size) continue;
-            files::copy(later / name, root / "copy");
-            files::replace(root / "copy", later / name);
+        const platform::Path second = load();
+        EXPECT_NE(second, folder);
+        // Gives the files other inode numbers. There is no room for a copy of the weights.
+        for (const std::string& name : names(second)) {
+            if (files::info(second / name)->size == size) continue;
+            files::copy(second / name, root / "copy");
+            files::replace(root / "copy", second / name);
         }
-        letTwoDaysPass(later);
+        letTwoDaysPass(second);
         const auto before = names(root.path());
-        EXPECT_EQ(load(), later);
-        EXPECT_EQ(weights(), 'a') << "there is no room for another copy";
+        EXPECT_EQ(load(), second);
+        EXPECT_TRUE(weightsInStandardFolder() == firstWeights) << "there is no room to update this folder";
         EXPECT_EQ(names(root.path()), before);
 
         const std::string larger = "size=" + std::to_string(size * 4);
         ASSERT_EQ(::mount("none", root.path().c_str(), "tmpfs", MS_REMOUNT, larger.c_str()), 0);
-        EXPECT_EQ(load(), later);
-        EXPECT_EQ(weights(), 'b');
-        EXPECT_EQ(load(), folder);
+        EXPECT_EQ(load(), second);
+        EXPECT_TRUE(weightsInStandardFolder() == secondWeights);
+        EXPECT_EQ(load(), folder) << "both have the second release now";
         letTwoDaysPass(folder);
         EXPECT_EQ(load(), folder);
         EXPECT_THAT(files::list(releases), IsEmpty());
@@ -297,7 +323,8 @@ TEST_F(RepositoryDownloadTest, FindsRootFilesThatModelsHaveToo) {
     server.add(eouRepository, {{"160ms/decoder.mlmodelc/metadata.json", "of the decoder"},
                                {"160ms/decoder.mlmodelc/coremldata.bin", "x"},
                                {"metadata.json", "of all"}});
-    EXPECT_THROW(ModelHub::download(request, {"metadata.json"}), DownloadError) << "the others are missing";
+    EXPECT_THROW(ModelHub::download(request, {"metadata.json"}), DownloadError)
+        << "the hub lacks other models";
     EXPECT_EQ(files::read(folder / "metadata.json"), "of all");
 }
 
@@ -308,7 +335,7 @@ TEST_F(RepositoryDownloadTest, RejectsNamesOutsideTheFolderBeforeAnyChange) {
     files::write(root / "precious.json", "x");
     server.hub.on(std::string("/api/models/") + eouRepository + "/tree/main/160ms",
                   {.body = R"([{"type":"file","path":"160ms/a.json","size":1},
-                               {"type":"file","path":"160ms/../../../precious.json","size":1}])"});
+                               {"type":"file","path":"160ms/../../precious.json","size":1}])"});
     EXPECT_THROW(ModelHub::download(request), DownloadError);
     EXPECT_THAT(names(root.path()), ElementsAre("parakeet-eou-streaming/.160ms.lock",
                                                 "parakeet-eou-streaming/160ms/.vantoraudio-revision",
@@ -317,16 +344,16 @@ TEST_F(RepositoryDownloadTest, RejectsNamesOutsideTheFolderBeforeAnyChange) {
 }
 
 TEST_F(RepositoryDownloadTest, PinnedRevisionReusesAnOlderCache) {
-    server.add(eouRepository, eouFiles, std::string(40, 'a'), "f00d");
+    server.add(eouRepository, eouFiles, firstCommit, "f00d");
     ModelRegistry::revisionOverrides() = {{eouRepository, "f00d"}};
     files::createFolder(folder / "decoder.mlmodelc");
-    files::write(folder / "decoder.mlmodelc/coremldata.bin", "333");
-    files::write(folder / "decoder.mlmodelc/empty.txt", "");
-    files::write(folder / "vocab.json", "a vocabulary for all");
+    for (const std::string name : {"decoder.mlmodelc/coremldata.bin", "decoder.mlmodelc/empty.txt"})
+        files::write(folder / name, eouFiles.at("160ms/" + name));
+    files::write(folder / "vocab.json", eouFiles.at("vocab.json"));
     files::write(folder / "config.json", "stale");
     ModelHub::download(request);
     ModelRegistry::revisionOverrides().clear();
-    EXPECT_EQ(transfers(), 4u);
+    EXPECT_EQ(transfers(), 4u) << "all but the decoder and the vocabulary";
     EXPECT_EQ(files::read(folder / "config.json"), "7");
     EXPECT_EQ(files::read(folder / ".vantoraudio-revision"), "f00d\n");
 }
@@ -336,13 +363,13 @@ TEST_F(RepositoryDownloadTest, ReportsAnEmptyFileThatCannotBeCreated) {
     EXPECT_THROW(ModelHub::download(request), platform::FileError);
 }
 
-TEST_F(RepositoryDownloadTest, ConcurrentDownloadsShareOneTransfer) {
+TEST_F(RepositoryDownloadTest, ConcurrentDownloadsTransferEachFileOnce) {
     server.add(eouRepository, eouFiles);
     request.progressHandler = {};
     platform::TaskGroup<> group;
     for (int i = 0; i < 3; ++i) group.add([&] { ModelHub::download(request); });
     group.results();
-    EXPECT_EQ(transfers(), 6u);
+    EXPECT_EQ(transfers(), 6u) << "one for each file that isn't empty";
 }
 
 TEST_F(RepositoryDownloadTest, DownloadsSeveralFilesOfASubdirectoryAtOnce) {
@@ -357,13 +384,11 @@ TEST_F(RepositoryDownloadTest, DownloadsSeveralFilesOfASubdirectoryAtOnce) {
     EXPECT_EQ(local, root / "nemotron-multilingual");
     EXPECT_EQ(names(local / "latin").size(), 10u);
     EXPECT_EQ(progress.back(), (DownloadProgress{1, downloadPhase::Downloading{10, 10}}));
-    EXPECT_TRUE(logged("Downloaded 5/10 latin files"));
+    EXPECT_TRUE(logged("Downloaded 5/10 latin files")) << "a message for every fifth file";
 
-    // The first failure ends the download, but complete files stay.
+    // After a failure, neither the subdirectory nor the model counts as complete.
     files::remove(local / "latin");
-    server.hub.on("/VantorInference/nemotron-multilingual-coreml/resolve/" + std::string(40, 'a') +
-                      "/latin/a.mlmodelc/w7",
-                  {.status = 404});
+    withhold("latin/a.mlmodelc/w7", firstCommit, "VantorInference/nemotron-multilingual-coreml");
     EXPECT_THROW(ModelHub::ensureFiles(request), DownloadError);
     for (const char* name : {"latin", "latin/a.mlmodelc"})
         EXPECT_FALSE(ModelHub::hasFiles(request.repo, local, {name})) << name;

@@ -19,37 +19,41 @@ TEST(RetryPolicy, BacksOffAndRespectsRetryAfter) {
     const auto busy = DownloadError::rateLimited(429, "downloading a");
     const struct {
         int attempt;
-        double hint;
+        double retryAfter; // as the server asks; 0 if it doesn't
         std::optional<double> delay;
-        std::string end;
+        std::string logged;
     } cases[] = {
-        {1, 0, 1, "Retrying in 1.0s."},
-        {2, 0, 2, "Retrying in 2.0s."},
-        {3, 0, 4, "Retrying in 4.0s."},
-        {4, 0, std::nullopt, ""},
-        {1, 10, 10, "Retrying in 10.0s (server Retry-After)."},
-        {1, 90, 30, "Retrying in 30.0s (server Retry-After)."},
-        {2, 0.5, 2, "Retrying in 2.0s."},
+        {.attempt = 1, .retryAfter = 0, .delay = 1, .logged = "Retrying in 1.0s."},
+        {.attempt = 2, .retryAfter = 0, .delay = 2, .logged = "Retrying in 2.0s."},
+        {.attempt = 3, .retryAfter = 0, .delay = 4, .logged = "Retrying in 4.0s."},
+        {.attempt = 4, .retryAfter = 0, .delay = std::nullopt, .logged = ""},
+        {.attempt = 1, .retryAfter = 10, .delay = 10, .logged = "Retrying in 10.0s (server Retry-After)."},
+        // No delay is longer than 30 s.
+        {.attempt = 1, .retryAfter = 90, .delay = 30, .logged = "Retrying in 30.0s (server Retry-After)."},
+        {.attempt = 2, .retryAfter = 0.5, .delay = 2, .logged = "Retrying in 2.0s."},
     };
     for (const auto& c : cases) {
         line.clear();
-        EXPECT_EQ(RetryPolicy::delayAfter(busy, c.hint, "a", c.attempt, 4, 1, logger), c.delay);
-        EXPECT_TRUE(line.ends_with(c.end)) << line;
+        EXPECT_EQ(RetryPolicy::delayAfter(busy, c.retryAfter, "a", c.attempt, /*maxAttempts=*/4,
+                                          /*minBackoff=*/1, logger),
+                  c.delay);
+        EXPECT_TRUE(line.ends_with(c.logged)) << line;
     }
 }
 
 TEST(RetryPolicy, ThrowsTheLastFailureWithoutTheHint) {
     const AppLogger logger("DownloadUtils");
+    constexpr int maxAttempts = 3;
+    constexpr double minBackoff = 0.001;
     int calls = 0;
-    EXPECT_THROW(RetryPolicy::withRetry("a", 3, 0.001, logger,
-                                        [&](int attempt) {
-                                            EXPECT_EQ(attempt, ++calls);
-                                            throw RetryPolicy::RetryAfterHint(
-                                                DownloadError::rateLimited(503, "listing files"), 0);
-                                        }),
-                 DownloadError);
-    EXPECT_EQ(calls, 3);
-    EXPECT_EQ(RetryPolicy::withRetry("a", 3, 0.001, logger, [](int attempt) { return attempt; }), 1);
+    const auto fail = [&](int attempt) {
+        EXPECT_EQ(attempt, ++calls);
+        throw RetryPolicy::RetryAfterHint(DownloadError::rateLimited(503, "listing files"), /*seconds=*/0);
+    };
+    EXPECT_THROW(RetryPolicy::withRetry("a", maxAttempts, minBackoff, logger, fail), DownloadError);
+    EXPECT_EQ(calls, maxAttempts);
+    const auto succeed = [](int attempt) { return attempt; };
+    EXPECT_EQ(RetryPolicy::withRetry("a", maxAttempts, minBackoff, logger, succeed), 1);
 }
 
 TEST(RetryPolicy, DistinguishesTemporaryFromPermanentErrors) {
@@ -66,6 +70,7 @@ TEST(RetryPolicy, DistinguishesTemporaryFromPermanentErrors) {
 
     EXPECT_TRUE(RetryPolicy::isCancellation(platform::CancellationError()));
     EXPECT_FALSE(RetryPolicy::isCancellation(HttpError(Case::timedOut)));
+    // A cancellation may be the cause of another error.
     try {
         try {
             throw platform::CancellationError();
@@ -85,27 +90,31 @@ TEST(DownloadError, HasMessagesForUsers) {
 }
 
 TEST(ConcurrentProgress, NeverDecreases) {
+    // Two files with 60 and 40 bytes. Their download is the first half of the whole operation.
     std::vector<double> fractions;
-    ConcurrentProgress progress({[&](const auto& p) { fractions.push_back(p.fractionCompleted); }, 0.5}, 100,
-                                2);
-    const auto first = progress.liveBytesCallback(0);
-    first(50);
-    first(0); // the file starts over
-    EXPECT_EQ(progress.fileCompleted(0, 60), 1);
-    EXPECT_EQ(progress.fileCompleted(1, 40), 2);
+    const ProgressReporter reporter{
+        .handler = [&](const auto& step) { fractions.push_back(step.fractionCompleted); },
+        .downloadPhaseWeight = 0.5};
+    ConcurrentProgress progress(reporter, /*totalBytes=*/100, /*totalFiles=*/2);
+    const auto reportFirst = progress.liveBytesCallback(/*fileIndex=*/0);
+    reportFirst(50);
+    reportFirst(0); // the file starts over
+    EXPECT_EQ(progress.fileCompleted(/*fileIndex=*/0, 60), 1);
+    EXPECT_EQ(progress.fileCompleted(/*fileIndex=*/1, 40), 2);
     EXPECT_THAT(fractions, ElementsAre(0.25, 0.25, 0.3, 0.5));
 }
 
-TEST(ProgressEmitter, EndsEachSessionWithItsStream) {
+TEST(ProgressEmitter, EndsTheStreamWithTheSession) {
     ProgressEmitter emitter;
-    emitter.finishSession();
+    emitter.finishSession(); // does nothing without a session
     auto stream = emitter.startSession();
-    emitter.startSession();
+    emitter.startSession(); // returns the same stream
     emitter.report(1.7);
     emitter.report(-0.2);
     emitter.finishSession();
     std::vector<double> values;
     while (const auto value = stream.next()) values.push_back(*value);
+    // The start, the two reports, limited to the range from 0 to 1, and the end.
     EXPECT_THAT(values, ElementsAre(0, 1, 0, 1));
 
     auto failed = emitter.startSession();

@@ -13,18 +13,33 @@ using namespace vantor;
 using platform::Json;
 using testing::ElementsAre;
 
+const ASRPerformanceMetrics metrics{.preprocessorTime = 0.0123,
+                                    .encoderTime = 0.5,
+                                    .decoderTime = 0.25,
+                                    .totalProcessingTime = 0.7873,
+                                    .rtfx = 12.345f,
+                                    .peakMemoryMB = 512};
+
 TEST(ASRResult, StoresOnlyPresentFields) {
-    const ASRResult plain{"hello", 0.5f, 3, 0.25};
+    const ASRResult plain{.text = "hello", .confidence = 0.5f, .duration = 3, .processingTime = 0.25};
     EXPECT_EQ(plain.toJson().write(),
               R"({"text":"hello","confidence":0.5,"duration":3,"processingTime":0.25})");
     EXPECT_EQ(ASRResult::fromJson(plain.toJson()), plain);
 
     ASRResult full = plain;
-    full.tokenTimings = {{" hello", 7, 0.08, 0.16, 0.9f}};
-    full.performanceMetrics = {0.0123, 0.5, 0.25, 0.7873, 12.345f, 512, {}};
-    full = full.withRescoring(
-        "jello", {{"Jello", "Jelly"}}, {{"Jello"}},
-        {{{"hello", -4.5f, "jello", -3.25f, true, "scores"}, {"a", -1, {}, {}, false, "b"}}});
+    full.tokenTimings = {
+        {.token = " hello", .tokenId = 7, .startTime = 0.08, .endTime = 0.16, .confidence = 0.9f}};
+    full.performanceMetrics = metrics;
+    const std::vector<std::string> detectedTerms{"Jello", "Jelly"}, appliedTerms{"Jello"};
+    const std::vector<RescoringResult> replacements{
+        {.originalWord = "hello",
+         .originalScore = -4.5f,
+         .replacementWord = "jello",
+         .replacementScore = -3.25f,
+         .shouldReplace = true,
+         .reason = "scores"},
+        {.originalWord = "a", .originalScore = -1, .reason = "b"}};
+    full = full.withRescoring("jello", detectedTerms, appliedTerms, replacements);
     EXPECT_EQ(full.tokenTimings->size(), 1u);
     const Json json = full.toJson();
     EXPECT_EQ(json.find("ctcReplacements")->array()->at(1).write(),
@@ -39,17 +54,17 @@ TEST(ASRResult, StoresOnlyPresentFields) {
 }
 
 TEST(ASRResult, SpeedIsMeasuredInSinglePrecision) {
-    EXPECT_EQ((ASRResult{"", 1, 0.3, 0.7}.rtfx()), 0.3f / 0.7f);
-    EXPECT_TRUE(std::isinf(ASRResult{"", 1, 1, 0}.rtfx()));
+    EXPECT_EQ((ASRResult{.duration = 0.3, .processingTime = 0.7}.rtfx()), 0.3f / 0.7f);
+    EXPECT_TRUE(std::isinf(ASRResult{.duration = 1, .processingTime = 0}.rtfx()));
 }
 
 TEST(ASRPerformanceMetrics, SummaryRounds) {
-    ASRPerformanceMetrics metrics{0.0123, 0.5, 0.25, 0.7873, 12.345f, 512, {}};
     EXPECT_EQ(metrics.summary(), "Performance Metrics:\n- Preprocessor: 0.012s\n- Encoder: 0.500s\n"
                                  "- Decoder: 0.250s\n- Total: 0.787s\n- RTFx: 12.3x real-time\n"
                                  "- Peak Memory: 512.0 MB\n- GPU Utilization: N/A");
-    metrics.gpuUtilization = 37.26f;
-    EXPECT_THAT(metrics.summary(), testing::EndsWith("\n- GPU Utilization: 37.3%"));
+    ASRPerformanceMetrics withGPU = metrics;
+    withGPU.gpuUtilization = 37.26f;
+    EXPECT_THAT(withGPU.summary(), testing::EndsWith("\n- GPU Utilization: 37.3%"));
 }
 
 TEST(WordTimings, JoinTokens) {
@@ -69,28 +84,35 @@ TEST(WordTimings, JoinTokens) {
         std::vector<TokenTiming> tokens;
         for (const std::string& text : expected.tokens) {
             const double start = double(tokens.size());
-            tokens.push_back({text, 1, start, start + 0.5, 1});
+            tokens.push_back({.token = text, .startTime = start, .endTime = start + 0.5});
         }
         EXPECT_EQ(buildWordTimings(tokens), expected.words) << testing::PrintToString(expected.tokens);
     }
 }
 
-TEST(ASRConstants, CountFramesAndFindPunctuation) {
+TEST(ASRConstants, CountFrames) {
+    // A frame has 1280 samples. The last one may be incomplete.
     for (const auto& [samples, frames] : {std::pair(0, 0), {1, 1}, {1280, 1}, {1281, 2}, {240'000, 188}})
         EXPECT_EQ(ASRConstants::calculateEncoderFrames(samples), frames);
-    EXPECT_EQ(ASRConstants::minimumRequiredSamples(16000), 4800);
+    EXPECT_EQ(ASRConstants::minimumRequiredSamples(/*sampleRate=*/16000), 4800) << "0.3 s";
+}
+
+TEST(ASRConstants, FindPunctuationInAVocabulary) {
+    // The start of a word may be marked before the punctuation, but only once.
     EXPECT_THAT(ASRConstants::punctuationTokenIds(
                     {{5, "▁."}, {6, "?"}, {7, "▁▁."}, {8, " !"}, {9, "a."}, {10, "。"}, {11, ""}}),
                 ElementsAre(5, 6, 8, 10));
 }
 
 TEST(TextNormalizer, ReturnsTextsUnchanged) {
+    // It has no engine that could apply rules, so it only warns.
     int warnings = 0;
     const platform::LogCapture capture([&](const auto&) { ++warnings; });
     const TextNormalizer& normalizer = TextNormalizer::shared();
     normalizer.addRule("twenty one", "21");
     EXPECT_EQ(warnings, 1);
     EXPECT_EQ(normalizer.ruleCount(), 0);
-    EXPECT_EQ(normalizer.normalizeSentence("twenty one", 16), "twenty one");
-    EXPECT_EQ(normalizer.normalize(ASRResult{"twenty one", 1, 2, 3}), (ASRResult{"twenty one", 1, 2, 3}));
+    EXPECT_EQ(normalizer.normalizeSentence("twenty one", /*maxSpanTokens=*/16), "twenty one");
+    const ASRResult result{.text = "twenty one", .confidence = 1, .duration = 2, .processingTime = 3};
+    EXPECT_EQ(normalizer.normalize(result), result);
 }

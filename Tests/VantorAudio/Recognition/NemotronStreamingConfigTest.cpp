@@ -19,19 +19,23 @@ NemotronStreamingConfig read(const std::string& metadata) {
 
 } // namespace
 
-TEST(NemotronStreamingConfig, IgnoresInvalidFieldsAndRejectsUnusableSizes) {
+TEST(NemotronStreamingConfig, ReplacesMissingAndInvalidFields) {
+    // A file without lengths is for chunks of 1120 ms.
     NemotronStreamingConfig expected;
-    expected.chunkMelFrames = 112;
     expected.chunkMs = 1120;
-    expected.totalMelFrames = 121;
+    expected.chunkMelFrames = 112;
+    expected.totalMelFrames = expected.preEncodeCache + 112;
     EXPECT_EQ(read("{}"), expected);
     EXPECT_EQ(read(R"({"sample_rate": "8000", "cache_time_shape": [1, 24, 1024, 8.5]})"), expected);
-    EXPECT_EQ(read(R"({"chunk_mel_frames": 56, "cache_channel_shape": [1, 2]})").chunkSamples(), 8960);
+    EXPECT_EQ(read(R"({"chunk_mel_frames": 56, "cache_channel_shape": [1, 2]})").chunkSamples(), 56 * 160);
     EXPECT_THROW(read("[]"), ASRError);
+}
 
+TEST(NemotronStreamingConfig, RejectsUnusableSizes) {
     EXPECT_NO_THROW(NemotronStreamingConfig().validate());
     for (const char* metadata :
-         {R"({"chunk_mel_frames": 0})", R"({"chunk_mel_frames": -5})", R"({"total_mel_frames": 8})",
+         {R"({"total_mel_frames": 8})", // but 9 frames are from the previous chunk
+          R"({"chunk_mel_frames": 0})", R"({"chunk_mel_frames": -5})",
           R"({"chunk_mel_frames": 9223372036854775807})", R"({"cache_channel_shape": []})",
           R"({"cache_time_shape": [65536, 65536, 65536, 65536, 65536]})", R"({"decoder_layers": -1})",
           R"({"cache_time_shape": [1, -24, -1024, 8]})", R"({"mel_features": 0})"})
@@ -39,17 +43,18 @@ TEST(NemotronStreamingConfig, IgnoresInvalidFieldsAndRejectsUnusableSizes) {
 }
 
 TEST(NemotronMelExtractor, ReturnsAFrameEveryTenMilliseconds) {
-    NemotronMelExtractor extractor(128);
+    NemotronMelExtractor extractor(/*melFeatures=*/128);
     using Shape = platform::MLMultiArray::Shape;
     const platform::MLMultiArray nothing = extractor.melSpectrogram({});
     EXPECT_EQ(nothing.shape(), (Shape{1, 128, 1}));
     EXPECT_EQ(nothing.toFloats(), std::vector<float>(128));
 
     // A low tone that begins halfway appears in the low filters of the later frames.
-    std::vector<float> tone(17920);
+    std::vector<float> tone(112 * 160);
     for (std::size_t i = tone.size() / 2; i < tone.size(); ++i) tone[i] = std::sin(float(i) * 0.1f);
     const platform::MLMultiArray mel = extractor.melSpectrogram(tone);
-    EXPECT_EQ(mel.shape(), (Shape{1, 128, 113}));
-    EXPECT_GT((mel[{0, 10, 100}]), (mel[{0, 10, 10}] + 10));
-    EXPECT_GT((mel[{0, 10, 100}]), (mel[{0, 120, 100}] + 3));
+    EXPECT_EQ(mel.shape(), (Shape{1, 128, 112 + 1}));
+    const auto loudness = [&](int filter, int frame) { return mel[{0, filter, frame}]; };
+    EXPECT_GT(loudness(10, 100), loudness(10, 10) + 10);
+    EXPECT_GT(loudness(10, 100), loudness(120, 100) + 3);
 }

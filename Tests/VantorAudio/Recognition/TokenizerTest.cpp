@@ -9,23 +9,20 @@ using namespace vantor;
 
 TEST(Tokenizer, JoinsPieces) {
     const platform::TemporaryFolder folder;
+    // "", "3.0" and " 4" aren't valid ids, so their pieces ("x") are ignored.
     platform::files::write(
         folder / "vocab.json",
         R"({"0":"▁hello","+1":"▁world","002":"s","":"x","3.0":"x"," 4":"x","-5":"\n","6":"▁ "})");
     const Tokenizer tokenizer(folder / "vocab.json");
-    EXPECT_EQ(tokenizer.vocabulary().size(), 5u);
+    EXPECT_EQ(tokenizer.vocabulary().size(), 8u - 3);
     EXPECT_EQ(*tokenizer.piece(1), "▁world");
     EXPECT_EQ(tokenizer.piece(4), nullptr);
-    struct Case {
-        std::vector<int> ids;
-        std::string text;
-    };
-    for (const Case& expected : std::vector<Case>{{{}, ""},
-                                                  {{0, 1}, "hello world"},
-                                                  {{0, 77, 2, 1}, "hellos world"},
-                                                  {{6, 6}, ""},
-                                                  {{-5, 0, 6, 1, -5}, "\n hello   world\n"}})
-        EXPECT_EQ(tokenizer.decode(expected.ids), expected.text);
+    const auto decode = [&](const std::vector<int>& ids) { return tokenizer.decode(ids); };
+    EXPECT_EQ(decode({}), "");
+    EXPECT_EQ(decode({0, 1}), "hello world");
+    EXPECT_EQ(decode({0, /*unknown:*/ 77, 2, 1}), "hellos world");
+    EXPECT_EQ(decode({6, 6}), "") << "blanks at the ends are removed";
+    EXPECT_EQ(decode({-5, 0, 6, 1, -5}), "\n hello   world\n") << "line breaks are not";
 }
 
 TEST(Tokenizer, RejectsOtherFiles) {

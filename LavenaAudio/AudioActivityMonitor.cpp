@@ -19,7 +19,7 @@ using platform::Application;
 namespace {
 
 /// Returns the call application to which a program of this name belongs. Ignores case.
-std::optional<Application> callApplication(const std::string& program) {
+std::optional<Application> findCallApplication(const std::string& program) {
     const std::string name = platform::text::lowercased(program);
     for (const CallApp& app : CallApp::all())
         for (const CallApp::Program& each : app.programs)
@@ -49,32 +49,38 @@ std::vector<AudioClientActivity> AudioActivityMonitor::snapshot() {
     // process uses sound.
     using Applications = std::map<std::int32_t, std::optional<Application>>;
     static std::mutex mutex;
-    static Applications known;
+    static Applications previousApplications;
 
     std::lock_guard lock(mutex);
-    Applications present;
+    Applications applications;
     std::vector<AudioClientActivity> activities;
-    for (const platform::AudioProcess& process : platform::audioProcesses(callApplication)) {
-        AudioClientActivity activity{process.identifier, {}, {}, process.pid, process.input, process.output};
+    for (const platform::AudioProcess& process : platform::audioProcesses(findCallApplication)) {
+        AudioClientActivity activity{.bundleID = process.identifier,
+                                     .appBundleID = {},
+                                     .appName = {},
+                                     .pid = process.pid,
+                                     .input = process.input,
+                                     .output = process.output};
+        // The process may be only a helper, such as a browser's sound service. So find its application, too.
         if (process.pid) {
-            const auto found = known.find(*process.pid);
-            const auto application = found != known.end()
-                                         ? found->second
-                                         : platform::applicationOfProcess(*process.pid, callApplication);
+            const auto previous = previousApplications.find(*process.pid);
+            const auto application = previous != previousApplications.end()
+                                         ? previous->second
+                                         : platform::applicationOfProcess(*process.pid, findCallApplication);
             if (application) {
                 activity.appBundleID = application->identifier;
                 activity.appName = displayName(*application);
             }
-            present.emplace(*process.pid, application);
+            applications.emplace(*process.pid, application);
         }
         activities.push_back(std::move(activity));
     }
-    known = std::move(present);
+    previousApplications = std::move(applications);
     return activities;
 }
 
 std::set<std::string> AudioActivityMonitor::installedApplications() {
-    return platform::installedApplications(callApplication);
+    return platform::installedApplications(findCallApplication);
 }
 
 } // namespace lavena

@@ -13,8 +13,8 @@ namespace lavena::AudioActivityMonitor {
 /// answer. Don't call it on the main loop, because it may take half a minute. Never throws. Thread-safe.
 std::vector<AudioClientActivity> snapshot();
 
-/// Returns the identifiers of the installed call applications, and possibly Lavena's own. Reads many files.
-/// Never throws. Thread-safe.
+/// Returns the identifiers of the call applications that are installed on this computer, and Lavena's own if
+/// it is installed, too. Reads many files. Never throws. Thread-safe.
 std::set<std::string> installedApplications();
 
 } // namespace lavena::AudioActivityMonitor

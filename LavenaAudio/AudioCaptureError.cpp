@@ -15,7 +15,7 @@ std::string message(AudioCaptureError::Case kind, const std::string& reason) {
         return "The microphone may not be used.";
     case Case::noInputDevice:
         return "There is no microphone.";
-    case Case::noDisplay:
+    case Case::noDisplay: // some systems record this sound along with a display's picture
         return "The other programs' sound cannot be recorded.";
     }
     return reason;

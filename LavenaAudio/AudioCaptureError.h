@@ -14,7 +14,9 @@ public:
         engine,             ///< recording couldn't start, or the sound server is gone
         microphoneDenied,
         noInputDevice,
-        noDisplay, ///< the other programs' sound can't be recorded
+        /// The sound of other programs can't be recorded. The case has this name because some systems record
+        /// that sound together with a display's picture; Linux doesn't need a display.
+        noDisplay,
     };
     /// `reason` is the message of the underlying failure. The last three cases have none.
     explicit AudioCaptureError(Case kind, const std::string& reason = "");

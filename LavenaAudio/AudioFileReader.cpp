@@ -7,7 +7,7 @@ namespace lavena {
 std::vector<float> AudioFileReader::samples(const platform::Path& path, Missing* missing) {
     platform::SampleReader reader(path, 16'000, &platform::AVAudioPCMBuffer::meanKeepingLoudness);
     std::vector<float> samples = reader.readAll();
-    if (missing) *missing = {reader.isTruncated(), reader.file().trackCount() > 1};
+    if (missing) *missing = {.end = reader.isTruncated(), .otherTracks = reader.file().trackCount() > 1};
     return samples;
 }
 

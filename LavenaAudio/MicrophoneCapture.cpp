@@ -39,8 +39,8 @@ void MicrophoneCapture::stop() {
 /// The sound that a newly opened microphone has recorded but not yet passed on. Also holds the previous
 /// microphone, which stays in use until the new one delivers sound.
 struct MicrophoneCapture::Sound {
-    std::unique_ptr<Microphone> before; ///< the previous microphone, until the new one replaces it
-    double begin = 0;                   ///< when the previous microphone's sound ends
+    std::unique_ptr<Microphone> previous; ///< the previous microphone, until the new one replaces it
+    double previousEnd = 0;               ///< when the previous microphone's sound ends
     SampleConverter converter{16'000};
     DcOffsetFilter offsetFilter;
     std::vector<float> samples; ///< not yet passed on
@@ -52,20 +52,20 @@ struct MicrophoneCapture::Sound {
 /// held.
 void MicrophoneCapture::record(std::optional<std::uint32_t> device) {
     const auto sound = std::make_shared<Sound>();
-    sound->before = std::move(microphone_);
+    sound->previous = std::move(microphone_);
     microphone_ = std::make_unique<Microphone>(device);
     try {
         microphone_->start([this, sound](const AVAudioPCMBuffer& buffer, double time) {
             if (sound->samples.empty()) sound->time = time;
             // Only the new samples are filtered. The earlier ones already were.
-            const std::size_t known = sound->samples.size();
+            const std::size_t filtered = sound->samples.size();
             sound->converter.convert(buffer.meanKeepingLoudness(), buffer.format().sampleRate,
                                      sound->samples);
-            sound->offsetFilter.apply(std::span(sound->samples).subspan(known));
+            sound->offsetFilter.apply(std::span(sound->samples).subspan(filtered));
             deliver(*sound);
         });
     } catch (const AudioError& error) {
-        microphone_ = std::move(sound->before);
+        microphone_ = std::move(sound->previous);
         using Case = AudioCaptureError::Case;
         if (error.kind == AudioError::Case::serverUnavailable) throw;
         if (error.kind == AudioError::Case::noInputDevice) throw AudioCaptureError(Case::noInputDevice);
@@ -75,20 +75,21 @@ void MicrophoneCapture::record(std::optional<std::uint32_t> device) {
 }
 
 void MicrophoneCapture::deliver(Sound& sound) {
-    auto& [before, begin, converter, offsetFilter, samples, time, isFirst] = sound;
-    if (before) {
+    auto& [previous, previousEnd, converter, offsetFilter, samples, time, isFirst] = sound;
+    if (previous) {
         // The last 0.15 s of the previous microphone's sound may still arrive. So it stays open until the new
         // one has recorded as much, which is 2400 samples at 16 kHz.
         if (samples.size() < 2400) return;
-        before.reset();
-        begin = deliveredUntil_;
+        previous.reset();
+        previousEnd = deliveredUntil_;
     }
-    // Drop the samples from before `begin`, which the previous microphone has already delivered.
-    const double known = std::clamp((begin - time) * 16'000, 0.0, double(samples.size()));
-    samples.erase(samples.begin(), samples.begin() + std::ptrdiff_t(known));
-    time = std::max(time, begin);
+    // Drop the samples for the time that the previous microphone has already covered.
+    const double covered = std::clamp((previousEnd - time) * 16'000, 0.0, double(samples.size()));
+    samples.erase(samples.begin(), samples.begin() + std::ptrdiff_t(covered));
+    time = std::max(time, previousEnd);
     deliveredUntil_ = time + double(samples.size()) / 16'000;
-    if (!samples.empty()) onSamples({samples, time, std::exchange(isFirst, false)});
+    if (samples.empty()) return;
+    onSamples({.samples = samples, .time = time, .isFirstFromDevice = std::exchange(isFirst, false)});
     samples.clear();
 }
 

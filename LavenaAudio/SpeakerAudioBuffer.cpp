@@ -25,8 +25,9 @@ void SpeakerAudioBuffer::append(std::span<const float> samples, std::int64_t pos
     if (samples.empty() || position < 0) return;
     const auto count = std::int64_t(samples.size());
     std::unique_lock lock(mutex_);
-    if (stored_ + count > maxSamples_ || (!chunks_.empty() && position < chunks_.back().end())) {
-        if (std::exchange(lossLogged_, true)) return;
+    if (storedSamples_ + count > maxSamples_ || (!chunks_.empty() && position < chunks_.back().end())) {
+        if (isLossLogged_) return;
+        isLossLogged_ = true;
         lock.unlock();
         platform::log(platform::LogLevel::warning, "local.lavena", "speakers",
                       "Sound at " + std::to_string(position / sampleRate) +
@@ -43,7 +44,7 @@ void SpeakerAudioBuffer::append(std::span<const float> samples, std::int64_t pos
         std::transform(samples.begin() + at, samples.begin() + at + copied, chunk.samples.get() + chunk.count,
                        encoded);
         chunk.count += copied;
-        stored_ += copied;
+        storedSamples_ += copied;
         at += copied;
     }
 }
@@ -55,7 +56,7 @@ std::int64_t SpeakerAudioBuffer::endPosition() const {
 
 std::int64_t SpeakerAudioBuffer::storedSamples() const {
     std::lock_guard lock(mutex_);
-    return stored_;
+    return storedSamples_;
 }
 
 std::shared_ptr<const SpeakerAudioSnapshot> SpeakerAudioBuffer::snapshot() const {
@@ -66,7 +67,7 @@ std::shared_ptr<const SpeakerAudioSnapshot> SpeakerAudioBuffer::snapshot() const
 void SpeakerAudioBuffer::clear() {
     std::lock_guard lock(mutex_);
     chunks_.clear();
-    stored_ = 0;
+    storedSamples_ = 0;
 }
 
 SpeakerAudioSnapshot::SpeakerAudioSnapshot(std::vector<SpeakerAudioBuffer::Chunk> chunks)

@@ -22,13 +22,13 @@ public:
 
     explicit SpeakerAudioBuffer(double maxSeconds);
 
-    /// Appends samples. `position` is that of the first one. If the buffer would then hold more than
-    /// `maxSeconds` of sound, all of the samples are dropped. The same happens if they begin before the end
-    /// of the stored sound. Only the first such loss is logged.
+    /// Appends all of these samples, or none. `position` is that of the first one. They are dropped if the
+    /// buffer would then hold more than `maxSeconds` of sound, or if they begin before the end of the stored
+    /// sound. Only the first such loss is logged.
     void append(std::span<const float> samples, std::int64_t position);
 
-    std::int64_t endPosition() const; ///< the position after the last stored sample; 0 if there are none
-    std::int64_t storedSamples() const;
+    std::int64_t endPosition() const;   ///< the position after the last stored sample; 0 if there are none
+    std::int64_t storedSamples() const; ///< how many samples are stored, without the gaps
     /// Returns everything stored so far, without copying the sound.
     std::shared_ptr<const SpeakerAudioSnapshot> snapshot() const;
     void clear();
@@ -48,8 +48,8 @@ private:
     std::int64_t maxSamples_;
     mutable std::mutex mutex_;
     std::vector<Chunk> chunks_;
-    std::int64_t stored_ = 0;
-    bool lossLogged_ = false;
+    std::int64_t storedSamples_ = 0;
+    bool isLossLogged_ = false;
 };
 
 /// The contents of a SpeakerAudioBuffer at one moment. They never change, so a snapshot is thread-safe.
@@ -68,7 +68,7 @@ private:
     explicit SpeakerAudioSnapshot(std::vector<SpeakerAudioBuffer::Chunk> chunks);
 
     std::vector<SpeakerAudioBuffer::Chunk> chunks_;
-    std::int64_t sampleCount_ = 0;
+    std::int64_t sampleCount_ = 0; ///< including those in the gaps, which are 0
 };
 
 } // namespace lavena

@@ -17,7 +17,7 @@ void SystemAudioCapture::start() {
                     AudioCaptureError(AudioCaptureError::Case::engine, error.what())));
             });
     } catch (const platform::AudioError&) {
-        throw AudioCaptureError(AudioCaptureError::Case::noDisplay);
+        throw AudioCaptureError(AudioCaptureError::Case::noDisplay); // stands for any reason
     }
 }
 

@@ -5,10 +5,12 @@
 
 namespace lavena {
 
-/// Records what all other programs play. During a call, that is what the other people say. If the sound
-/// server is gone for more than 10 s, `onError` receives AudioCaptureError::engine and the recording ends.
-/// start() throws AudioCaptureError::noDisplay if it can't record. Use it from one thread, and not from its
-/// callbacks.
+/// Records what all other programs play. During a call, that is what the other people say. Use it from one
+/// thread, and not from its callbacks.
+///
+/// start() throws AudioCaptureError if this sound can't be recorded: `noDisplay`, although it needs no
+/// display. If the sound server is gone for more than 10 s, the recording ends, and `onError` receives
+/// AudioCaptureError::engine.
 class SystemAudioCapture : public AudioSource {
 public:
     ~SystemAudioCapture() override { stop(); }

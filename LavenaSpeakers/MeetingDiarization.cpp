@@ -17,9 +17,9 @@ constexpr double longestMeeting = 3 * 3600; // seconds; later sound isn't kept
 /// Returns whether there is enough new sound for another pass. The first pass needs a minute of sound. Each
 /// later pass covers the whole meeting again, so it needs two more minutes. In long meetings it needs even
 /// more: a quarter of what the last pass covered.
-bool isDue(double seconds, double lastPassSeconds) {
-    if (lastPassSeconds == 0) return seconds >= 60;
-    return seconds - lastPassSeconds >= std::max(120.0, 0.25 * lastPassSeconds);
+bool isDue(double recordedSeconds, double coveredSeconds) {
+    if (coveredSeconds == 0) return recordedSeconds >= 60;
+    return recordedSeconds - coveredSeconds >= std::max(120.0, 0.25 * coveredSeconds);
 }
 
 } // namespace
@@ -34,13 +34,14 @@ MeetingDiarization::MeetingDiarization(std::shared_ptr<DiarizationEngine> engine
 bool MeetingDiarization::livePassIfDue() {
     {
         std::lock_guard lock(mutex_);
-        if (running_ || finished_) return false;
-        const double seconds = double(audio->endPosition()) / SpeakerAudioBuffer::sampleRate;
-        if (!isDue(seconds, lastPassSeconds_)) return false;
-        running_ = true;
+        if (isPassRunning_ || hasFinalPassBegun_) return false;
+        const double recordedSeconds = double(audio->endPosition()) / SpeakerAudioBuffer::sampleRate;
+        if (!isDue(recordedSeconds, coveredSeconds_)) return false;
+        isPassRunning_ = true; // until pass() ends
     }
     try {
-        return pass(false);
+        constexpr bool isFinal = false;
+        return pass(isFinal);
     } catch (const std::exception&) {
         return false; // already logged; a later pass covers the same sound again
     }
@@ -50,33 +51,34 @@ bool MeetingDiarization::finish() {
     // Wait for the live pass, if one is running.
     for (;; platform::sleepSeconds(0.2)) {
         std::lock_guard lock(mutex_);
-        if (running_) continue;
-        running_ = finished_ = true;
+        if (isPassRunning_) continue;
+        isPassRunning_ = hasFinalPassBegun_ = true;
         break;
     }
-    return pass(true);
+    constexpr bool isFinal = true;
+    return pass(isFinal);
 }
 
 bool MeetingDiarization::pass(bool final) {
     // Ends the pass, however this function returns.
     struct PassGuard {
-        MeetingDiarization& of;
+        MeetingDiarization& meeting;
         const bool freesSound;
         ~PassGuard() {
-            if (freesSound) of.freeSound();
-            std::lock_guard lock(of.mutex_);
-            of.running_ = false;
+            if (freesSound) meeting.freeSound();
+            std::lock_guard lock(meeting.mutex_);
+            meeting.isPassRunning_ = false;
         }
-    } end{*this, final};
+    } guard{*this, final};
     try {
         auto sound = audio->snapshot();
         if (sound->sampleCount() < 1) return false;
         // Set before the pass runs. If the pass fails, the next call would otherwise repeat it at once.
-        lastPassSeconds_ = sound->duration();
-        const auto turns = SpeakerTurns::relabel(engine_->diarize(sound, cache_), previous_);
+        coveredSeconds_ = sound->duration();
+        const auto turns = SpeakerTurns::relabel(engine_->diarize(sound, cache_), previousTurns_);
         if (turns.empty()) return false;
-        previous_ = turns;
-        if (final) {
+        previousTurns_ = turns;
+        if (final) { // store() may wait for a long time, so free the memory now
             sound.reset();
             freeSound();
         }
@@ -97,12 +99,12 @@ void MeetingDiarization::freeSound() {
     cache_.reset();
 }
 
-/// Stores the turns in the database. If the disk is full, the last pass waits until there is space: its sound
-/// is already deleted, so it can't be repeated.
+/// Stores the turns in the database. If the disk is full, the final pass waits until there is space: its
+/// sound is already deleted, so it can't be repeated.
 void MeetingDiarization::store(const std::vector<SpeakerTurn>& turns, bool final) {
     for (;; platform::sleepSeconds(1)) {
         try {
-            return store_->replaceSpeakerTurns(meetingId_, turns, lastPassSeconds_, final);
+            return store_->replaceSpeakerTurns(meetingId_, turns, coveredSeconds_, final);
         } catch (const StoreError& failure) {
             if (!final || failure.kind != StoreError::Case::full) throw;
         }

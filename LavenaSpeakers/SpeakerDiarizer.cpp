@@ -27,7 +27,7 @@ std::vector<SpeakerTurn> turns(const Diarize& diarize) {
         for (const auto& segment : diarize().segments)
             segments.push_back({segment.startTimeSeconds, segment.endTimeSeconds, segment.speakerId});
     } catch (const vantor::OfflineDiarizationError& error) {
-        // Silence isn't a failure: the other people may only have listened.
+        // Silence isn't a failure. The sound of a meeting is that of the other people, who may only listen.
         if (error.kind != vantor::OfflineDiarizationError::Case::noSpeechDetected) throw;
     }
     constexpr double mergeGap = 0.05; // seconds
@@ -40,7 +40,7 @@ platform::Path SpeakerDiarizer::defaultModelsFolder() {
     return platform::folders::applicationSupport() / "Lavena" / "models" / "diarization";
 }
 
-// On Linux, systemVersion() is always 15.
+// The speaker models need macOS 15. Linux always counts as that; see systemVersion().
 bool SpeakerDiarizer::isSupported() { return platform::host::systemVersion().major > 14; }
 
 SpeakerDiarizer::SpeakerDiarizer(std::optional<int> speakers, std::optional<double> threshold,
@@ -62,8 +62,10 @@ std::vector<SpeakerTurn> SpeakerDiarizer::diarize(std::vector<float> samples) {
 std::vector<SpeakerTurn> SpeakerDiarizer::diarize(std::shared_ptr<const SpeakerAudioSnapshot> audio,
                                                   std::shared_ptr<const vantor::PreparedDiarization>* cache) {
     return turns([&] {
+        constexpr double audioLoadingSeconds = 0; // the sound is already in memory
+        const vantor::PreparedDiarization* const earlier = cache ? cache->get() : nullptr;
         const auto prepared = std::make_shared<const vantor::PreparedDiarization>(
-            manager_->prepare(std::move(audio), 0, {}, cache ? cache->get() : nullptr));
+            manager_->prepare(std::move(audio), audioLoadingSeconds, nullptr, earlier));
         if (cache) *cache = prepared;
         return manager_->cluster(*prepared);
     });

@@ -38,8 +38,9 @@ public:
 
     /// Returns the speakers' turns, or none if there is no speech.
     std::vector<SpeakerTurn> diarize(std::vector<float> samples);
-    /// Does the same for a meeting that is still being recorded. `cache` carries results from one pass to the
-    /// next, so that each pass analyses only the new sound. The cache keeps the meeting's sound in memory.
+    /// Returns the speakers' turns so far in a meeting that is still being recorded. Call it again when there
+    /// is more sound. With a `cache`, which carries results from call to call, only the new sound is
+    /// analysed. The cache keeps the meeting's sound in memory.
     std::vector<SpeakerTurn> diarize(std::shared_ptr<const SpeakerAudioSnapshot> audio,
                                      std::shared_ptr<const vantor::PreparedDiarization>* cache = nullptr);
 

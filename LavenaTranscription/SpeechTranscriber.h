@@ -19,13 +19,13 @@ public:
     virtual ~SpeechTranscriber() = default;
 
     virtual std::string transcribe(std::span<const float> samples) = 0;
-    /// Does the same as transcribe(), about as fast, and also returns approximate times of the words. `words`
-    /// is empty if the recogniser can't tell them.
+    /// Returns the same text as transcribe(), about as fast, and also approximate times of the words. `words`
+    /// is empty if the recogniser doesn't know the times.
     virtual RecognisedSpeech transcribeWithRoughTimes(std::span<const float> samples) {
         return {transcribe(samples), {}};
     }
-    /// Does the same with more exact times. The text may differ from that of the other two functions, and
-    /// sound with long pauses takes longer.
+    /// Returns the text with more exact times of the words than transcribeWithRoughTimes(). The text may
+    /// differ a little from that of the other functions, and sound with long pauses takes longer.
     virtual RecognisedSpeech transcribeWords(std::span<const float> samples) {
         return {transcribe(samples), {}};
     }

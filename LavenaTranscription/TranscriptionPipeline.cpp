@@ -20,7 +20,7 @@ constexpr double sampleRate = 16'000;
 constexpr std::int64_t toleratedGap = 8000; // half a second
 /// Seconds without sound after which a source counts as gone. A restarting sound server may take that long.
 constexpr double sourceTimeout = 10;
-/// An utterance usually ends with more silence than this, in seconds. If the others begin to speak only
+/// An utterance usually ends with more silence than this, in seconds. If the other people begin to speak only
 /// during this silence, the utterance can't contain an echo of their words.
 constexpr double trailingSilence = 0.5;
 static_assert(trailingSilence < SpeechSegmenter::Config().silenceToClose);
@@ -47,20 +47,22 @@ TranscriptionPipeline::~TranscriptionPipeline() {
 
 double TranscriptionPipeline::meetingSeconds() const { return steadySeconds() - startTime_; }
 
-/// Returns the time that the echo suppressor takes for the present. It stands still while earlier speech
-/// isn't recognised yet: the user's words may be an echo of that speech, and the suppressor holds them back
-/// until it is recognised. Call this with the lock held.
-double TranscriptionPipeline::suppressorSeconds() const {
+/// Returns the time by which the echo suppressor holds the user's words back. This clock stops while earlier
+/// speech isn't recognised yet, because the words may be an echo of that speech. Call this with the lock
+/// held.
+double TranscriptionPipeline::timeForEchoSuppressor() const {
     const double now = meetingSeconds();
     // Find the time before which all speech has been recognised.
-    double recognised = now;
+    double recognisedUntil = now;
     for (const auto& [speaker, side] : sides_)
         if (now - side.heardAt < sourceTimeout)
-            recognised = std::min(recognised, double(side.segmenter.completedUntil()) / sampleRate);
-    if (!backlog_.empty()) recognised = std::min(recognised, double(*backlog_.begin()) / sampleRate);
-    // The suppressor releases an utterance `holdSeconds` after its end. So the result releases those
-    // utterances whose last word was spoken before `recognised`.
-    return std::min(now, recognised + trailingSilence + suppressor_.holdSeconds);
+            recognisedUntil = std::min(recognisedUntil, double(side.segmenter.completedUntil()) / sampleRate);
+    if (!backlogStarts_.empty())
+        recognisedUntil = std::min(recognisedUntil, double(*backlogStarts_.begin()) / sampleRate);
+    // The suppressor releases an utterance when this clock is `holdSeconds` past the utterance's end. All
+    // utterances whose last word was spoken before `recognisedUntil` may be released.
+    const double endOfReleasable = recognisedUntil + trailingSilence;
+    return std::min(now, endOfReleasable + suppressor_.holdSeconds);
 }
 
 /// Returns whether an utterance of the others is going on. Call this with the lock held.
@@ -86,28 +88,29 @@ void TranscriptionPipeline::start(std::vector<std::shared_ptr<AudioSource>> sour
             if (onSourceError) onSourceError(speaker, error);
         };
     }
-    // The worker runs until the queue is finished and empty. It has a Cancellation of its own, because
-    // cancelling the caller must not lose speech.
+    // The worker runs until the queue is finished and empty. It has a Cancellation of its own, which is never
+    // set, because cancelling the caller must not lose speech.
     worker_ = platform::Task<>(
         [this] {
             while (const auto item = queue_.next()) {
                 recognise(*item);
                 std::unique_lock lock(mutex_);
-                backlog_.erase(backlog_.find(item->utterance.startSample));
-                const auto backlog = std::int64_t(backlog_.size());
+                backlogStarts_.erase(backlogStarts_.find(item->utterance.startSample));
+                const auto backlog = std::int64_t(backlogStarts_.size());
                 lock.unlock();
                 if (onBacklogChange) onBacklogChange(backlog);
             }
         },
         platform::Cancellation());
     if (echoSuppression_) {
-        // Once a second, store the user's utterances that have been held long enough.
+        // Once a second, until drain() cancels this task, store the user's utterances that have been held
+        // long enough.
         ticker_ = platform::Task<>(
             [this] {
                 while (true) {
                     platform::sleepSeconds(1);
                     std::unique_lock lock(mutex_);
-                    auto released = suppressor_.release(suppressorSeconds());
+                    auto released = suppressor_.release(timeForEchoSuppressor());
                     lock.unlock();
                     if (!released.empty()) persist(std::move(released));
                 }
@@ -151,9 +154,9 @@ bool TranscriptionPipeline::drain() {
     return unstored_.empty();
 }
 
-double TranscriptionPipeline::silentSeconds(Speaker speaker) {
+double TranscriptionPipeline::silentSeconds(Speaker side) {
     std::lock_guard lock(mutex_);
-    const auto found = sides_.find(speaker);
+    const auto found = sides_.find(side);
     if (found == sides_.end()) return 0;
     const auto& [segmenter, heardAt] = found->second;
     // Add up the silence at the end of the sound and the time since the last sound arrived.
@@ -179,10 +182,9 @@ void TranscriptionPipeline::ingest(const TimedSamples& sound, Speaker speaker) {
     enqueue(std::move(items), std::move(lock));
 }
 
-/// Adds the utterances to the backlog, releases the lock, and then puts them into the queue.
 void TranscriptionPipeline::enqueue(std::vector<QueuedUtterance> items, std::unique_lock<std::mutex> lock) {
-    auto backlog = std::int64_t(backlog_.size());
-    for (const QueuedUtterance& item : items) backlog_.insert(item.utterance.startSample);
+    auto backlog = std::int64_t(backlogStarts_.size());
+    for (const QueuedUtterance& item : items) backlogStarts_.insert(item.utterance.startSample);
     lock.unlock();
     for (QueuedUtterance& item : items) {
         if (onBacklogChange) onBacklogChange(++backlog);
@@ -190,10 +192,11 @@ void TranscriptionPipeline::enqueue(std::vector<QueuedUtterance> items, std::uni
     }
 }
 
-/// Returns whether the words of this side are stored with their times. The others' words are, if their
-/// speakers are to be told apart. The user's words only help to detect echoes.
-bool TranscriptionPipeline::keepsWords(Speaker speaker) const {
-    return speaker == Speaker::others && speakerAudio_;
+/// Returns whether this side's words are stored with their times. The other people's words are, if their
+/// voices are to be told apart. The times of the user's words only help to detect echoes.
+bool TranscriptionPipeline::storesWordTimes(Speaker speaker) const {
+    const bool tellsVoicesApart = speakerAudio_ != nullptr;
+    return speaker == Speaker::others && tellsVoicesApart;
 }
 
 void TranscriptionPipeline::recognise(const QueuedUtterance& item) {
@@ -201,7 +204,7 @@ void TranscriptionPipeline::recognise(const QueuedUtterance& item) {
     const double start = double(item.utterance.startSample) / sampleRate;
     RecognisedSpeech speech;
     try {
-        if (keepsWords(item.speaker)) {
+        if (storesWordTimes(item.speaker)) {
             speech = transcriber_->transcribeWords(samples);
             // Without word times, use the text of the normal recognition.
             if (speech.words.empty()) speech.text = transcriber_->transcribe(samples);
@@ -227,13 +230,14 @@ void TranscriptionPipeline::accept(TranscribedUtterance utterance) {
     if (!echoSuppression_) return persist({std::move(utterance)});
     std::unique_lock lock(mutex_);
     const std::int64_t before = suppressor_.suppressedCount();
-    auto ready = suppressor_.submit(std::move(utterance), suppressorSeconds());
+    auto ready = suppressor_.submit(std::move(utterance), timeForEchoSuppressor());
     const std::int64_t suppressed = suppressor_.suppressedCount();
     lock.unlock();
     if (suppressed > before && onEchoSuppressed) onEchoSuppressed(suppressed);
     if (!ready.empty()) persist(std::move(ready));
 }
 
+/// Stores the utterances, after those that couldn't be stored before. An empty list only retries the latter.
 void TranscriptionPipeline::persist(std::vector<TranscribedUtterance> utterances) {
     const bool isRetry = utterances.empty();
     std::vector<Segment> stored;
@@ -245,7 +249,7 @@ void TranscriptionPipeline::persist(std::vector<TranscribedUtterance> utterances
             for (; !unstored_.empty(); unstored_.pop_front()) {
                 const TranscribedUtterance& next = unstored_.front();
                 NewSegment segment{meetingId_, next.start, next.end, next.speaker, next.text, {}};
-                if (keepsWords(next.speaker)) segment.words = next.words;
+                if (storesWordTimes(next.speaker)) segment.words = next.words;
                 stored.push_back(store_->append(segment));
             }
         } catch (...) {
@@ -253,8 +257,8 @@ void TranscriptionPipeline::persist(std::vector<TranscribedUtterance> utterances
         }
     }
     if (onSegment) std::ranges::for_each(stored, onSegment);
-    // A call without new utterances only retries the old ones, whose failure has been reported before. Report
-    // it again only if some of them were stored, because that looked like the end of the problem.
+    // The failure that led to a retry has been reported before. Report it again only if some utterances were
+    // stored, because the user may have taken that for the end of the problem.
     if (failure && (!isRetry || !stored.empty()) && onError) onError(failure);
 }
 

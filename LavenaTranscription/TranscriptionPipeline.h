@@ -38,9 +38,9 @@ struct TimedSamples;
 /// and must not throw.
 class TranscriptionPipeline {
 public:
-    /// `echoSuppression` removes the others' words from what the microphone heard. If `speakerAudio` is
-    /// given, the sound of the other people is also added to it, and their words are stored with times. Both
-    /// are needed to tell their voices apart.
+    /// With `echoSuppression`, the other people's words are removed from what the microphone heard. Pass
+    /// `speakerAudio` to tell the other people apart by their voices: the pipeline then adds their sound to
+    /// this buffer, and stores the times of their words.
     TranscriptionPipeline(std::shared_ptr<TranscriptStore> store, std::int64_t meetingId,
                           platform::Date meetingStart, std::shared_ptr<SpeechTranscriber> transcriber,
                           HallucinationFilter filter, bool echoSuppression,
@@ -52,7 +52,7 @@ public:
     std::function<void(const Segment&)> onSegment;      ///< a segment was stored
     std::function<void(std::exception_ptr)> onError;    ///< an utterance couldn't be recognised or stored
     std::function<void(std::int64_t)> onBacklogChange;  ///< number of utterances still to be recognised
-    std::function<void(std::int64_t)> onEchoSuppressed; ///< number of utterances dropped so far as echoes
+    std::function<void(std::int64_t)> onEchoSuppressed; ///< number of utterances left out as echoes until now
     std::function<void(Speaker, std::exception_ptr)> onSourceError; ///< a source reported an error
 
     /// Starts the sources one after the other. If one fails, stops the others, transcribes what they have
@@ -64,9 +64,9 @@ public:
     /// call tries them again. Call it after stop().
     bool drain();
 
-    /// Returns the length of the latest silence on this side of the meeting, in seconds. If its source stops
-    /// delivering sound, that counts as silence. Returns 0 before start() and after stop(). Thread-safe.
-    double silentSeconds(Speaker speaker);
+    /// Returns for how many seconds the user or the other people have been silent. If no sound arrives from
+    /// them, that counts as silence. Returns 0 before start() and after stop(). Thread-safe.
+    double silentSeconds(Speaker side);
 
 private:
     struct QueuedUtterance {
@@ -74,17 +74,20 @@ private:
         Utterance utterance;
     };
 
+    /// The user's side of the meeting, or that of the other people.
     struct Side {
         SideSegmenter segmenter;
         double heardAt = 0; ///< when sound last arrived, in seconds from the meeting's start
     };
 
-    double meetingSeconds() const; ///< the current time, in seconds from the meeting's start
-    double suppressorSeconds() const;
+    double meetingSeconds() const;        ///< the current time, in seconds from the meeting's start
+    double timeForEchoSuppressor() const; ///< `now` for the functions of `suppressor_`
     bool areOthersSpeaking() const;
     void ingest(const TimedSamples& sound, Speaker speaker);
+    /// Puts the utterances into the queue of those to be recognised. `lock` holds `mutex_`, and is released
+    /// before the callbacks are called.
     void enqueue(std::vector<QueuedUtterance> items, std::unique_lock<std::mutex> lock);
-    bool keepsWords(Speaker speaker) const;
+    bool storesWordTimes(Speaker speaker) const;
     void recognise(const QueuedUtterance& item);
     void accept(TranscribedUtterance utterance);
     void persist(std::vector<TranscribedUtterance> utterances);
@@ -104,7 +107,7 @@ private:
     std::mutex mutex_; ///< protects the next three members, and keeps appends to `speakerAudio_` in order
     std::map<Speaker, Side> sides_;
     EchoSuppressor suppressor_;
-    std::multiset<std::int64_t> backlog_; ///< `startSample` of each utterance still to be recognised
+    std::multiset<std::int64_t> backlogStarts_; ///< `startSample` of each utterance still to be recognised
 
     std::mutex storeMutex_; ///< held while storing, to keep the utterances in order
     /// Utterances waiting to be stored, oldest first.

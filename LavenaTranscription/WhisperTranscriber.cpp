@@ -31,19 +31,24 @@ double shareOfDownload(const Settings& settings, double shareOfFiles) {
     return std::min(double(bytes) / (model->approxSizeMB * 1e6), 1.0);
 }
 
-/// Downloads the files of the model that are missing. If `isDamaged`, also checks the files that are already
-/// there, and downloads the damaged ones again.
+/// Which of the model's files to download. To find damaged ones, all files that are already there are
+/// checked.
+enum class Download { missingFiles, missingAndDamagedFiles };
+
 LocalModel download(const Settings& settings, const WhisperTranscriber::PhaseCallback& onPhase,
-                    bool isDamaged) {
+                    Download what) {
+    const bool verifiesFiles = what == Download::missingAndDamagedFiles;
     onPhase({Phase::Kind::downloading, 0});
     const auto folder = Auralex::download(
         settings.model,
         {.id = std::string(ModelLocator::repo),
          .downloadBase = settings.downloadBase,
-         .verifiesFiles = isDamaged},
+         .verifiesFiles = verifiesFiles},
         [&](const platform::Progress& progress) {
-            const double files = progress.fractionCompleted();
-            onPhase({Phase::Kind::downloading, isDamaged ? files : shareOfDownload(settings, files)});
+            const double shareOfFiles = progress.fractionCompleted();
+            // shareOfDownload() counts the bytes on the disk, which include those of damaged files.
+            onPhase({Phase::Kind::downloading,
+                     verifiesFiles ? shareOfFiles : shareOfDownload(settings, shareOfFiles)});
         });
     return {folder, settings.downloadBase};
 }
@@ -54,6 +59,7 @@ std::shared_ptr<Auralex> load(const LocalModel& model, const Settings& settings,
     auralex::AuralexConfig config;
     config.downloadBase = settings.downloadBase;
     config.modelFolder = model.folder;
+    // A model that was shipped with the program may lack the tokenizer, which is then downloaded.
     config.tokenizerFolder = ModelLocator::hasTokenizer(model.base) ? model.base : settings.downloadBase;
     config.logLevel = tensyl::Logging::LogLevel::error;
     config.prewarm = false;
@@ -64,7 +70,7 @@ std::shared_ptr<Auralex> load(const LocalModel& model, const Settings& settings,
 std::shared_ptr<Auralex> makeEngine(const Settings& settings,
                                     const WhisperTranscriber::PhaseCallback& onPhase) {
     auto model = settings.localModel();
-    if (!model) model = download(settings, onPhase, false);
+    if (!model) model = download(settings, onPhase, Download::missingFiles);
     try {
         return load(*model, settings, onPhase);
     } catch (const platform::CancellationError&) {
@@ -74,7 +80,7 @@ std::shared_ptr<Auralex> makeEngine(const Settings& settings,
         // downloaded again below. That isn't possible for a model that was shipped with the program.
         if (model->base != settings.downloadBase) throw;
     }
-    return load(download(settings, onPhase, true), settings, onPhase);
+    return load(download(settings, onPhase, Download::missingAndDamagedFiles), settings, onPhase);
 }
 
 } // namespace
@@ -118,7 +124,7 @@ bool WhisperTranscriber::isReady() const {
     return engine_ != nullptr;
 }
 
-void WhisperTranscriber::prepare(const PhaseCallback& onPhase) { engine(onPhase); }
+void WhisperTranscriber::prepare(const PhaseCallback& onPhase) { loadedEngine(onPhase); }
 
 std::string WhisperTranscriber::transcribe(std::span<const float> samples) {
     return recognise(samples, {.withoutTimestamps = true}).text;
@@ -135,7 +141,7 @@ RecognisedSpeech WhisperTranscriber::transcribeWords(std::span<const float> samp
 
 /// Returns the engine for the chosen model, and loads the model if necessary. If the user chooses another one
 /// meanwhile, two models may load at once, but never the same one twice.
-std::shared_ptr<Auralex> WhisperTranscriber::engine(const PhaseCallback& onPhase) {
+std::shared_ptr<Auralex> WhisperTranscriber::loadedEngine(const PhaseCallback& onPhase) {
     const PhaseCallback report = onPhase ? onPhase : [](Phase) {};
     const platform::CancellationHandler wake([this] {
         std::lock_guard lock(mutex_);
@@ -173,7 +179,7 @@ std::shared_ptr<Auralex> WhisperTranscriber::engine(const PhaseCallback& onPhase
 
 RecognisedSpeech WhisperTranscriber::recognise(std::span<const float> samples,
                                                auralex::DecodingOptions options) {
-    const std::shared_ptr<Auralex> engine = this->engine({});
+    const std::shared_ptr<Auralex> engine = loadedEngine();
     {
         std::lock_guard lock(mutex_);
         options.language = settings_.language;
@@ -193,8 +199,8 @@ RecognisedSpeech WhisperTranscriber::recognise(std::span<const float> samples,
     options.detectLanguage = !options.language;
     options.skipSpecialTokens = true;
 
-    // The engine begins no window in the last second of a sound, which may be all of a short utterance. So
-    // silence is added to short ones.
+    // The engine reads sound in windows of 30 s, and skips a window that would begin in the sound's last
+    // second. So it would ignore an utterance of less than a second. Silence makes such utterances longer.
     constexpr std::size_t shortest = 17'600; // 1.1 s
     std::vector<float> padded;
     if (samples.size() < shortest) {

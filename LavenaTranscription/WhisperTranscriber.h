@@ -37,7 +37,7 @@ public:
 
         struct LocalModel {
             platform::Path folder;
-            platform::Path base; ///< `downloadBase` or `bundledBase`, whichever contains the model
+            platform::Path base; ///< the folder in which it was found: `downloadBase` or `bundledBase`
         };
         /// Returns where the model is on this computer, or nothing if it must be downloaded.
         std::optional<LocalModel> localModel() const;
@@ -70,13 +70,15 @@ public:
     RecognisedSpeech transcribeWords(std::span<const float> samples) override;
 
 private:
-    std::shared_ptr<auralex::Auralex> engine(const PhaseCallback& onPhase);
+    std::shared_ptr<auralex::Auralex> loadedEngine(const PhaseCallback& onPhase = {});
     RecognisedSpeech recognise(std::span<const float> samples, auralex::DecodingOptions options);
 
     mutable std::mutex mutex_;
     std::condition_variable loaded_;
     Settings settings_;
-    std::vector<Settings> loading_; ///< the models being downloaded or loaded, each listed once
+    /// Settings whose models are being downloaded or loaded. There may be several, because the user can
+    /// choose another model meanwhile.
+    std::vector<Settings> loading_;
     std::shared_ptr<auralex::Auralex> engine_;
     /// The vocabulary as tokens, the model's numbers for pieces of text. Computed on first use.
     std::optional<std::vector<int>> promptTokens_;

@@ -40,9 +40,9 @@ std::string readableMessage(const std::string& message) {
 /// Throws platform::HttpError if the event says that Codex can't find its service. Codex itself would go on
 /// trying for minutes.
 ///
-/// Without a network, throws at once. With one, throws only after the last of five tries, because a name may
-/// be unknown for a moment. With a proxy, doesn't throw even then, because the proxy may know the name. Codex
-/// may recover from all other errors.
+/// Without a network, throws at once. With one, throws only after the last of five tries, because a host's
+/// name may be unknown for a moment. With a proxy, doesn't throw even then, because the proxy may know the
+/// name. Codex may recover from all other errors.
 void throwIfUnreachable(const CLIEvent& event) {
     using Case = platform::HttpError::Case;
     const auto says = [&event](const char* words) { return event.text.find(words) != event.text.npos; };
@@ -77,9 +77,10 @@ std::string CLIChat::answer(ChatEngine engine, const platform::Path& executable,
                             const std::optional<std::string>& model, std::string_view system,
                             const JSONValue::Array& messages,
                             const std::function<void(std::string_view)>& onDelta,
-                            const std::optional<std::string>& path) {
+                            const std::optional<std::string>& searchPath) {
     const CLIProgram program = cliProgram(engine, model, system);
     auto prompt = CLIPrompt::render(systemInPrompt(engine) ? std::optional(system) : std::nullopt, messages);
+    // Otherwise Gemini CLI would take the text after an "@" for the name of a file.
     prompt = platform::text::replacing(prompt, "@", program.escapedAtSign);
     CLIOutputParser parser(engine);
     std::optional<CLIRunError> failure;
@@ -89,7 +90,7 @@ std::string CLIChat::answer(ChatEngine engine, const platform::Path& executable,
             if (event.kind == CLIEvent::Case::delta && onDelta) onDelta(event.text);
             throwIfUnreachable(event);
         };
-        CLIRunner::run(executable, program, prompt, path, onLine);
+        CLIRunner::run(executable, program, prompt, searchPath, onLine);
     } catch (const CLIRunError& error) {
         failure = error;
     }
@@ -97,12 +98,14 @@ std::string CLIChat::answer(ChatEngine engine, const platform::Path& executable,
     // The program's own message explains more than its exit status.
     if (const auto& message = parser.errorMessage()) throw CLIRunError::answer(readableMessage(*message));
     if (failure) {
+        // The failure's message is what the program wrote to standard error, which may be a JSON document.
         const CLIEvent event = CLIOutputParser::findLastResult(failure->message);
         throw event.kind == CLIEvent::Case::error ? CLIRunError::answer(readableMessage(event.text))
                                                   : *failure;
     }
     if (platform::text::trimmed(parser.text(), platform::text::Space::blanksAndBreaks).empty())
         throw CLIRunError::emptyAnswer();
+    // The answer may quote the prompt, where each "@" is escaped.
     return platform::text::replacing(parser.text(), program.escapedAtSign, "@");
 }
 

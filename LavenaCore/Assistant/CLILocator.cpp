@@ -31,8 +31,9 @@ std::string readShellPath() {
         if (hung || result.output.empty() || !platform::utf8::isValid(result.output)) return defaultPath;
         // The profile may print a greeting or clear the screen before the shell prints the PATH. So the PATH
         // begins at the last line that starts with "/", or else at the first "/".
-        const auto answer = result.output.find('/', result.output.rfind("\n/") + 1);
-        return result.output.substr(answer != std::string::npos ? answer : 0) + ":" + defaultPath;
+        const auto lastLine = result.output.rfind("\n/");
+        const auto start = lastLine != std::string::npos ? lastLine + 1 : result.output.find('/');
+        return result.output.substr(start != std::string::npos ? start : 0) + ":" + defaultPath;
     } catch (const platform::LaunchError&) {
         return defaultPath;
     }
@@ -56,13 +57,13 @@ std::vector<platform::Path> nodeFolders() {
 
 } // namespace
 
-std::optional<platform::Path> find(std::string_view name, std::string_view path) {
+std::optional<platform::Path> find(std::string_view name, std::string_view shellPath) {
     std::vector<platform::Path> folders;
     const auto add = [&folders](std::string_view list) {
         for (const std::string_view folder : platform::text::split(list, ":"))
             if (!folder.empty()) folders.emplace_back(folder);
     };
-    add(path);
+    add(shellPath);
     for (const char* folder :
          {".local/bin", ".npm-global/bin", ".bun/bin", ".volta/bin", ".local/share/pnpm/bin",
           ".local/share/pnpm", ".local/share/mise/shims", ".local/share/fnm/aliases/default/bin", "bin"})

@@ -12,12 +12,12 @@ namespace lavena::CLILocator {
 /// Returns the PATH of the user's login shell, followed by the usual folders. The first call asks the shell,
 /// which may take 5 seconds; later ones return the same text. Throws only platform::CancellationError.
 const std::string& shellPath();
-/// Does the same, but asks the shell at every call.
+/// Returns the same as shellPath(), but asks the shell at every call.
 std::string readShellPath();
 
-/// Returns the first executable file with that name, or nothing. Searches the folders of `path` first, then
-/// those where such programs install themselves, then this process's own PATH. The folders of nvm, a version
-/// manager for Node, come last.
-std::optional<platform::Path> find(std::string_view name, std::string_view path);
+/// Returns the first executable file with that name, or nothing. Searches the folders of `shellPath` first,
+/// then those where such programs install themselves, then this process's own PATH. The folders of nvm, a
+/// version manager for Node, come last.
+std::optional<platform::Path> find(std::string_view name, std::string_view shellPath);
 
 } // namespace lavena::CLILocator

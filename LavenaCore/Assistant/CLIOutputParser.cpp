@@ -24,18 +24,19 @@ const std::string* firstText(const JSONValue* list) {
 
 } // namespace
 
-CLIEvent CLIOutputParser::answer(std::string text) {
+CLIEvent CLIOutputParser::setAnswer(std::string text) {
     text_ = std::move(text);
     return {CLIEvent::Case::answer, text_};
 }
 
-CLIEvent CLIOutputParser::error(std::string message) {
+CLIEvent CLIOutputParser::setError(std::string message) {
     errorMessage_ = message;
     return {CLIEvent::Case::error, std::move(message)};
 }
 
 CLIEvent CLIOutputParser::consume(std::string_view line) {
     if (engine_ == ChatEngine::gemini) {
+        // All lines together are one JSON document, which may be as long as a line of another program.
         if (geminiOutput_.size() + line.size() > LineSplitter::maxLineBytes) throw LineTooLong();
         geminiOutput_.append(line).append("\n");
         return {};
@@ -63,7 +64,7 @@ CLIEvent CLIOutputParser::consumeClaudeCode(const JSONValue& event, std::string_
         if (!innerType || *innerType != "content_block_delta") return {};
         const std::string* piece = textOfType(inner->find("delta"), "text_delta", "text");
         if (!piece) return {};
-        sawDelta_ = true;
+        hasArrivedInPieces_ = true;
         text_ += *piece;
         return {CLIEvent::Case::delta, *piece};
     }
@@ -73,11 +74,12 @@ CLIEvent CLIOutputParser::consumeClaudeCode(const JSONValue& event, std::string_
     if ((failed && failed->boolValue() == true) || (openMessageStart_ && !result)) {
         const std::string* message = result ? result : firstText(event.find("errors"));
         if (!message) message = event.findText("subtype");
-        return error(message ? *message : "error");
+        return setError(message ? *message : "error");
     }
-    // If a message was broken off, the result has its whole text. Otherwise it only repeats the pieces.
-    if (openMessageStart_) return answer(text_.substr(0, *openMessageStart_) + *result);
-    return result && !sawDelta_ ? answer(*result) : CLIEvent();
+    // If a message was broken off, the result has its whole text, which replaces the part in `text_`.
+    // Otherwise the result only repeats the pieces.
+    if (openMessageStart_) return setAnswer(text_.substr(0, *openMessageStart_) + *result);
+    return result && !hasArrivedInPieces_ ? setAnswer(*result) : CLIEvent();
 }
 
 CLIEvent CLIOutputParser::consumeCodex(const JSONValue& event, std::string_view type) {
@@ -88,7 +90,7 @@ CLIEvent CLIOutputParser::consumeCodex(const JSONValue& event, std::string_view 
         // aren't marked as final are joined.
         const std::string* phase = event.find("item")->findText("phase");
         const bool replacesText = text_.empty() || (phase && *phase == "final_answer");
-        return answer(replacesText ? *message : text_ + "\n\n" + *message);
+        return setAnswer(replacesText ? *message : text_ + "\n\n" + *message);
     }
     // If a turn is completed with an answer, any earlier error was temporary, such as a lost connection.
     if (type == "turn.completed" && !text_.empty()) errorMessage_.reset();
@@ -96,7 +98,7 @@ CLIEvent CLIOutputParser::consumeCodex(const JSONValue& event, std::string_view 
     const JSONValue* details = event.find("error");
     const std::string* message = details ? details->findText("message") : nullptr;
     if (!message) message = event.findText("message");
-    return error(message ? *message : std::string(type));
+    return setError(message ? *message : std::string(type));
 }
 
 CLIEvent CLIOutputParser::findLastResult(std::string_view output, std::string_view* documentText) {
@@ -104,8 +106,9 @@ CLIEvent CLIOutputParser::findLastResult(std::string_view output, std::string_vi
     CLIEvent last;
     for (std::size_t start; (start = output.find('{')) != output.npos;) {
         output.remove_prefix(start);
-        const std::string_view rest = output;
+        const std::string_view documentAndRest = output;
         try {
+            // Removes the document from `output`.
             const auto document = platform::Json::takeFirst(output, platform::Json::RepeatedKeys::allowed);
             const platform::Json* details = document.find("error");
             const platform::Json* message = details ? details->find("message") : nullptr;
@@ -116,7 +119,8 @@ CLIEvent CLIOutputParser::findLastResult(std::string_view output, std::string_vi
                 last = {CLIEvent::Case::answer, *response->string()};
             else
                 continue;
-            if (documentText) *documentText = rest.substr(0, rest.size() - output.size());
+            if (documentText)
+                *documentText = documentAndRest.substr(0, documentAndRest.size() - output.size());
         } catch (const platform::JsonError&) {
             output.remove_prefix(1);
         }
@@ -127,10 +131,10 @@ CLIEvent CLIOutputParser::findLastResult(std::string_view output, std::string_vi
 CLIEvent CLIOutputParser::finish() {
     if (engine_ != ChatEngine::gemini) return {};
     const CLIEvent event = findLastResult(geminiOutput_);
-    if (event.kind == CLIEvent::Case::error) return error(event.text);
-    if (event.kind == CLIEvent::Case::answer) return answer(event.text);
+    if (event.kind == CLIEvent::Case::error) return setError(event.text);
+    if (event.kind == CLIEvent::Case::answer) return setAnswer(event.text);
     const auto output = platform::text::trimmed(geminiOutput_, platform::text::Space::blanksAndBreaks);
-    return output.empty() ? CLIEvent() : answer(std::string(output));
+    return output.empty() ? CLIEvent() : setAnswer(std::string(output));
 }
 
 } // namespace lavena

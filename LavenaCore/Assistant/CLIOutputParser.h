@@ -31,7 +31,8 @@ public:
     explicit CLIOutputParser(ChatEngine engine) : engine_(engine) {}
 
     /// Interprets one line of output, without its line feed. Unknown lines are ignored. Gemini's lines are
-    /// only collected, because they form a single document. Throws LineTooLong if it gets too long.
+    /// only collected, because they form a single document. Throws LineTooLong if that document gets too
+    /// long.
     CLIEvent consume(std::string_view line);
     /// Must be called after the last line. Returns Gemini's answer or error; `ignored` for other programs.
     CLIEvent finish();
@@ -51,16 +52,16 @@ public:
 private:
     CLIEvent consumeClaudeCode(const JSONValue& event, std::string_view type);
     CLIEvent consumeCodex(const JSONValue& event, std::string_view type);
-    CLIEvent answer(std::string text);
-    CLIEvent error(std::string message);
+    CLIEvent setAnswer(std::string text);
+    CLIEvent setError(std::string message);
 
     ChatEngine engine_;
     std::string text_;
     std::optional<std::string> errorMessage_;
-    bool sawDelta_ = false;
+    bool hasArrivedInPieces_ = false; ///< whether Claude Code has sent at least a part of `text_` in pieces
     /// Where the message that Claude Code is sending begins in `text_`. Empty between messages. After a lost
-    /// connection, the whole message is sent again, in pieces or with the result, and replaces the part that
-    /// had arrived.
+    /// connection, Claude Code sends the whole message again, either in pieces or at once in its last event.
+    /// The repeated message replaces the part that had arrived.
     std::optional<std::size_t> openMessageStart_;
     std::string geminiOutput_; ///< all of Gemini's lines so far; together they form one JSON document
 };

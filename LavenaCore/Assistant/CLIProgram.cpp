@@ -31,13 +31,13 @@ void addModel(CLIProgram& program, const char* option, const Model& model) {
 /// Returns whether the user has told Claude Code not to use this API key, because it is meant for other
 /// programs. Claude Code respects that in interactive use, but not here. `answersFile` lists refused keys by
 /// their last characters.
-bool isRefused(std::string_view key, const Path& answersFile) {
+bool hasUserRefused(std::string_view key, const Path& answersFile) {
     const auto state = JSONValue::parseOrNull(platform::files::readIfPossible(answersFile));
     const JSONValue* answers = state.find("customApiKeyResponses");
     const JSONValue* refused = answers ? answers->find("rejected") : nullptr;
     return refused && refused->arrayValue() &&
-           std::ranges::any_of(*refused->arrayValue(), [key](const JSONValue& end) {
-               return end.stringValue() && key.ends_with(*end.stringValue());
+           std::ranges::any_of(*refused->arrayValue(), [key](const JSONValue& lastCharacters) {
+               return lastCharacters.stringValue() && key.ends_with(*lastCharacters.stringValue());
            });
 }
 
@@ -57,7 +57,7 @@ void addAccount(CLIProgram& program) {
     constexpr const char* keyName = "ANTHROPIC_API_KEY";
     std::string& key =
         program.environment.emplace(keyName, platform::environment::get(keyName).value_or("")).first->second;
-    if (!key.empty() && isRefused(key, (customFolder ? folder : home) / ".claude.json")) key.clear();
+    if (!key.empty() && hasUserRefused(key, (customFolder ? folder : home) / ".claude.json")) key.clear();
     JSONValue::Object helpers;
     for (const char* name : {"apiKeyHelper", "awsAuthRefresh", "awsCredentialExport", "gcpAuthRefresh"})
         if (const JSONValue* helper = settings.find(name)) helpers[name] = *helper;
@@ -114,7 +114,7 @@ CLIProgram codex(const Model& model) {
     for (const char* setting :
          {"features.view_image=false", "features.apps=false", "features.plugins=false",
           "features.hooks=false", "web_search=\"disabled\"",
-          "approval_policy=\"never\"", // otherwise a reviewer may let Codex write files
+          "approval_policy=\"never\"", // otherwise Codex may ask for permission to write files, and get it
           // Otherwise telemetry may receive all that was said, and Codex's maker gets statistics about each
           // question.
           "otel.exporter=\"none\"", "otel.trace_exporter=\"none\"", "analytics.enabled=false",
@@ -123,7 +123,7 @@ CLIProgram codex(const Model& model) {
     const std::string settings = codexSettings();
     // MCP servers give AI programs access to other data, such as the user's mail. Codex calls their read-only
     // tools without asking. It has no switch for all servers, so each one is turned off by name.
-    if (const auto servers = disabledServers(settings); !servers.empty())
+    if (const auto servers = allServersDisabled(settings); !servers.empty())
         add(program, {"-c", "mcp_servers=" + servers});
     // The user may have chosen a program that notifies them of answers. Codex passes it the whole
     // conversation as an argument, which all users of the computer can read.
@@ -145,7 +145,7 @@ CLIProgram gemini(const Model& model) {
     add(program, {"--allowed-mcp-server-names=none", "--extensions=none"});
     addModel(program, "-m", model);
     // Gemini CLI takes the text after an "@" for a file name. It attaches that file if it may, and hangs for
-    // ever on some names. So each "@" is escaped.
+    // ever on some names.
     program.escapedAtSign = "\\@";
     program.environment["GEMINI_CLI_TRUST_WORKSPACE"] = "true"; // otherwise it refuses new folders
     program.environment["GEMINI_TELEMETRY_ENABLED"] = "false";  // even if the user's settings turn it on
@@ -207,15 +207,15 @@ void removeConversations(const Path& workFolder) {
     // Gemini CLI always stores its conversations, while the other programs can be told not to. It names them
     // after its working folder. Early versions use a digest of the folder's path instead.
     using platform::Digest;
-    std::error_code ignored; // whatever remains is deleted after a later question
+    std::error_code ignored; // a later call deletes whatever remains
     const Path canonicalFolder = std::filesystem::weakly_canonical(workFolder, ignored);
-    const Path own[] = {platform::text::lowercased(workFolder.filename().native()),
-                        Digest::hex(Digest::Kind::sha256, canonicalFolder.native())};
+    const Path ownNames[] = {platform::text::lowercased(workFolder.filename().native()),
+                             Digest::hex(Digest::Kind::sha256, canonicalFolder.native())};
     const Path home = platform::environment::get("GEMINI_CLI_HOME").value_or(platform::folders::home());
-    for (const char* kept : {".gemini/tmp", ".gemini/history"}) {
+    for (const char* folder : {".gemini/tmp", ".gemini/history"}) {
         try {
-            for (const Path& conversation : platform::files::list(home / kept))
-                if (std::ranges::count(own, conversation.filename()) ||
+            for (const Path& conversation : platform::files::list(home / folder))
+                if (std::ranges::count(ownNames, conversation.filename()) ||
                     isAbandoned(conversation, canonicalFolder.parent_path()))
                     std::filesystem::remove_all(conversation, ignored);
         } catch (const platform::FileError&) {

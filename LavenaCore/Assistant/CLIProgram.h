@@ -17,10 +17,14 @@ struct CLIProgram {
     std::vector<std::string> arguments;
     std::map<std::string, std::string> environment; ///< variables that override this process's own
     std::map<std::string, std::string> files; ///< files to create in the working folder: contents by path
-    std::string escapedAtSign = "@";          ///< replaces "@" in the input, and possibly in the answer
+    /// What to write for "@" in the input, if the program would take the text after it for a file name.
+    std::string escapedAtSign = "@";
 };
 
 /// Returns how to run the engine's program. If the model is blank or missing, the program uses its default.
+/// `system` is the system prompt, which has the assistant's rules. Only Claude Code gets it as an argument;
+/// for other programs, CLIPrompt::render puts it into the input.
+///
 /// Some of the user's own settings for the program are passed on. Throws platform::FileError if those for
 /// Codex can't be read.
 CLIProgram cliProgram(ChatEngine engine, const std::optional<std::string>& model, std::string_view system);

@@ -21,11 +21,12 @@ bool isErrorLine(std::string_view line) {
     return firstWord.ends_with("error");
 }
 
-/// Returns the lines of a program's error output that CLIRunError::reason() describes.
+/// Returns the lines of a program's error output that explain the failure; see CLIRunError::reason().
 std::string reasonIn(std::string_view message) {
     constexpr std::ptrdiff_t maxLines = 3;
     auto lines = platform::text::split(message, "\n");
     const auto isHelp = [](std::string_view line) { return line.starts_with("Usage:"); };
+    // Removes the usage text and everything after it, unless that's the whole output.
     if (const auto help = std::ranges::find_if(lines, isHelp); help != lines.begin())
         lines.erase(help, lines.end());
     if (const auto error = std::ranges::find_if(lines, isErrorLine); error != lines.end()) {
@@ -33,7 +34,8 @@ std::string reasonIn(std::string_view message) {
         lines = {error, error + std::min(maxLines, end - error)};
     }
     std::erase(lines, "");
-    lines.erase(lines.begin(), lines.end() - std::min(maxLines, std::ssize(lines)));
+    const auto keptLines = std::min(maxLines, std::ssize(lines));
+    lines.erase(lines.begin(), lines.end() - keptLines); // the last lines say most
     return platform::text::joined(lines, "\n");
 }
 
@@ -44,7 +46,7 @@ std::string describe(CLIRunError::Case kind, int status, const std::string& mess
     case CLIRunError::Case::failed:
         return fmt::format("program zakończył się błędem ({}){}{}", status, message.empty() ? "" : ": ",
                            reasonIn(message));
-    case CLIRunError::Case::answer:
+    case CLIRunError::Case::answer: // which is an error message
         return "program zgłosił błąd: " + message;
     case CLIRunError::Case::emptyAnswer:
         break;

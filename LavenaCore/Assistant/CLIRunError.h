@@ -6,13 +6,13 @@
 
 namespace lavena {
 
-/// Thrown if a local AI program gives no answer. `what()` is in Polish.
+/// Thrown if a local AI program doesn't answer the question. `what()` is in Polish.
 class CLIRunError : public platform::Error {
 public:
     enum class Case {
         notFound,    ///< the program wasn't found; `message` is its file name
         failed,      ///< the program failed; `message` is the end of its standard error
-        answer,      ///< the program reported the error in `message`
+        answer,      ///< the program ran, but reported an error instead of an answer; it is in `message`
         emptyAnswer, ///< the program succeeded, but gave no text
     };
     static CLIRunError notFound(std::string program);

@@ -17,11 +17,6 @@ namespace lavena::CLIRunner {
 
 namespace {
 
-constexpr std::size_t keptErrorBytes = 8192; // from the end of standard error
-/// How long to wait for the end of the output after the program has ended. A process that the program has
-/// started may keep the output open for ever.
-constexpr double maxSecondsAfterEnd = 5;
-
 /// A new working folder, which is deleted with everything that the program stores in it. Programs that look
 /// for a project find none there.
 ///
@@ -35,6 +30,7 @@ struct WorkFolder {
     ~WorkFolder() {
         std::error_code ignored; // the system usually deletes whatever remains when the user logs out
         std::filesystem::remove_all(path, ignored);
+        // Gemini CLI also stores its conversations in the user's home folder.
         removeConversations(path);
     }
 };
@@ -51,10 +47,10 @@ std::string pathFor(const platform::Path& executable) {
 } // namespace
 
 void run(const platform::Path& executable, const CLIProgram& program, std::string_view input,
-         const std::optional<std::string>& path, const std::function<void(std::string_view)>& onLine) {
+         const std::optional<std::string>& searchPath, const std::function<void(std::string_view)>& onLine) {
     auto environment = program.environment;
     environment.merge(platform::environment::all());
-    environment["PATH"] = path ? *path : pathFor(executable) + ":" + environment["PATH"];
+    environment["PATH"] = searchPath ? *searchPath : pathFor(executable) + ":" + environment["PATH"];
     environment["NO_COLOR"] = "1";
     environment.merge(platform::proxyVariables());
     // Programs that run on Node trust only the certificate authorities that Node brings along. This adds
@@ -62,7 +58,8 @@ void run(const platform::Path& executable, const CLIProgram& program, std::strin
     environment.emplace("NODE_EXTRA_CA_CERTS", "/etc/ssl/certs/ca-certificates.crt");
     platform::checkCancellation();
     const WorkFolder folder;
-    // Failure reports contain the whole question. In this folder, they are deleted with everything else.
+    // If the program fails, it may write a report with the whole question to TMPDIR. In this folder, the
+    // report is deleted with everything else.
     environment["TMPDIR"] = folder.path;
     for (const auto& [name, text] : program.files) {
         platform::files::createFolder((folder.path / name).parent_path());
@@ -70,11 +67,17 @@ void run(const platform::Path& executable, const CLIProgram& program, std::strin
     }
 
     LineSplitter lines("\n", onLine);
-    const platform::RunOptions limits{.maxSecondsAfterEnd = maxSecondsAfterEnd,
-                                      .onOutput = [&](std::string_view bytes) { lines.append(bytes); },
-                                      .keptErrorBytes = keptErrorBytes};
-    const auto result =
-        platform::run({executable, program.arguments, std::move(environment), folder.path}, input, limits);
+    const platform::RunOptions options{
+        // After the program's end, another process that it has started may keep the output open for ever.
+        .maxSecondsAfterEnd = 5,
+        .onOutput = [&](std::string_view bytes) { lines.append(bytes); },
+        .keptErrorBytes = 8192,
+    };
+    const auto result = platform::run({.program = executable,
+                                       .arguments = program.arguments,
+                                       .environment = std::move(environment),
+                                       .folder = folder.path},
+                                      input, options);
     lines.flush();
     if (const int status = result.exit.signal ? result.exit.signal : result.exit.code; status != 0) {
         const std::string text = platform::utf8::repaired(result.errors);

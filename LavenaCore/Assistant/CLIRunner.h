@@ -10,15 +10,17 @@
 
 namespace lavena::CLIRunner {
 
-/// Runs a program in a temporary folder of its own, and returns when it has ended. `input` is the program's
-/// standard input. `onLine` is called on the caller's thread with each line of output, without its line feed.
+/// Runs the executable with the arguments, variables and files that `program` lists, in a temporary folder of
+/// its own. Returns when it has ended. `input` is its standard input. `onLine` is called on the caller's
+/// thread with each line of output, without its line feed.
 ///
-/// `path` is the program's PATH. If empty, the program gets CLILocator::shellPath(), followed by this
-/// process's own PATH. If the program's folder isn't in the shell's PATH, that folder comes first.
+/// `searchPath` is the program's variable PATH. Without it, the program gets CLILocator::shellPath(),
+/// followed by this process's own PATH. In front of both comes the program's own folder, unless shellPath()
+/// has it.
 ///
 /// Throws CLIRunError (`failed`), platform::LaunchError, platform::FileError, platform::CancellationError and
 /// LineTooLong, and rethrows the exceptions of `onLine`.
 void run(const platform::Path& executable, const CLIProgram& program, std::string_view input,
-         const std::optional<std::string>& path, const std::function<void(std::string_view)>& onLine);
+         const std::optional<std::string>& searchPath, const std::function<void(std::string_view)>& onLine);
 
 } // namespace lavena::CLIRunner

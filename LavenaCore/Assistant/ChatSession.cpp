@@ -43,14 +43,12 @@ ChatSession::ChatSession(std::int64_t meetingId, TranscriptFormatter transcriptF
 JSONValue::Array ChatSession::beginTurn(std::string_view question, const std::vector<Segment>& newSegments,
                                         double meetingElapsedSeconds) {
     rollback();
-    pending_ = Turn{messages_.size(), lastSentSegmentId_};
+    beforeTurn_ = State{messages_.size(), lastSentSegmentId_};
 
     std::vector<Segment> segments;
     for (const Segment& segment : newSegments)
-        if (segment.meetingId == meetingId_ && segment.id > pending_->lastSentSegmentId) {
-            segments.push_back(segment);
-            lastSentSegmentId_ = std::max(lastSentSegmentId_, segment.id);
-        }
+        if (segment.meetingId == meetingId_ && segment.id > lastSentSegmentId_) segments.push_back(segment);
+    for (const Segment& segment : segments) lastSentSegmentId_ = std::max(lastSentSegmentId_, segment.id);
     std::sort(segments.begin(), segments.end(), [](const Segment& a, const Segment& b) {
         return std::tie(a.start, a.id) < std::tie(b.start, b.id);
     });
@@ -64,7 +62,7 @@ JSONValue::Array ChatSession::beginTurn(std::string_view question, const std::ve
 }
 
 bool ChatSession::commit(JSONValue::Array assistantContent) {
-    if (!pending_) return false;
+    if (!beforeTurn_) return false;
     if (std::none_of(assistantContent.begin(), assistantContent.end(), hasText)) {
         rollback();
         return false;
@@ -74,15 +72,15 @@ bool ChatSession::commit(JSONValue::Array assistantContent) {
     std::erase_if(assistantContent,
                   [](const JSONValue& block) { return block.findText("text") && !hasText(block); });
     messages_.push_back(message("assistant", std::move(assistantContent)));
-    pending_.reset();
+    beforeTurn_.reset();
     return true;
 }
 
 void ChatSession::rollback() {
-    if (!pending_) return;
-    messages_.resize(pending_->messageCount);
-    lastSentSegmentId_ = pending_->lastSentSegmentId;
-    pending_.reset();
+    if (!beforeTurn_) return;
+    messages_.resize(beforeTurn_->messageCount);
+    lastSentSegmentId_ = beforeTurn_->lastSentSegmentId;
+    beforeTurn_.reset();
 }
 
 } // namespace lavena

@@ -12,8 +12,8 @@
 namespace lavena {
 
 /// The conversation with the assistant about one meeting. Its messages have the form that the Messages API
-/// expects: user and assistant take turns. Each question brings along the segments that are new since the
-/// last answered one, so each segment occurs only once. Not thread-safe.
+/// expects: user and assistant take turns. Each question brings along the segments, or utterances, that are
+/// new since the last answered question, so each segment occurs only once. Not thread-safe.
 class ChatSession {
 public:
     explicit ChatSession(std::int64_t meetingId, TranscriptFormatter formatter = {Language::polish});
@@ -24,7 +24,7 @@ public:
     const JSONValue::Array& messages() const { return messages_; }
     /// Returns the id of the last segment sent, or 0. The next question needs the segments after it.
     std::int64_t lastSentSegmentId() const { return lastSentSegmentId_; }
-    bool hasPendingTurn() const { return pending_.has_value(); }
+    bool hasPendingTurn() const { return beforeTurn_.has_value(); }
 
     /// Adds a question and returns all messages to send. This begins a turn, which `commit` or `rollback`
     /// ends. If an earlier turn is still open, it is rolled back first. Segments of other meetings are left
@@ -38,7 +38,7 @@ public:
     void rollback();
 
 private:
-    struct Turn {
+    struct State {
         std::size_t messageCount;
         std::int64_t lastSentSegmentId;
     };
@@ -46,7 +46,7 @@ private:
     std::int64_t meetingId_;
     JSONValue::Array messages_;
     std::int64_t lastSentSegmentId_ = 0;
-    std::optional<Turn> pending_; ///< the state before the open turn
+    std::optional<State> beforeTurn_; ///< what rollback() restores; empty if no turn is open
 };
 
 } // namespace lavena

@@ -24,8 +24,9 @@ std::string withoutKey(std::string_view text, std::string_view apiKey) {
 }
 
 constexpr std::size_t keptErrorBytes = 1 << 20; // an error's text is cut off after 1 MB
-/// How long to wait for the response to end after a complete answer, so that the connection can be reused.
-constexpr double drainSeconds = 1;
+/// How long to wait for the end of the HTTP response once the model's answer is complete. Only then can the
+/// connection be reused.
+constexpr double maxSecondsAfterAnswer = 1;
 
 /// Returns the first line of an error that comes from a gateway, such as a company's proxy, and not from the
 /// service. Returns an empty text for a web page, whose first line says nothing useful.
@@ -44,7 +45,8 @@ JSONValue eventIn(std::string_view line) {
     return line.starts_with(field) ? JSONValue::parseOrNull(line.substr(field.size())) : nullptr;
 }
 
-ClaudeError failure(int status, std::string_view body, std::string_view apiKey) {
+/// Returns the error that a response reports. `apiKey` is removed from its text.
+ClaudeError reportedError(int status, std::string_view body, std::string_view apiKey) {
     const JSONValue json = JSONValue::parseOrNull(body);
     const JSONValue* error = json.find("error");
     const std::string* type = error ? error->findText("type") : nullptr;
@@ -64,8 +66,8 @@ StreamAccumulator sendOnce(platform::HttpRequest request, std::string_view apiKe
         try {
             piece = answer.apply(eventIn(line));
         } catch (const ClaudeError& error) {
-            // An interrupted answer isn't requested again, because that would repeat text that the user has
-            // already seen.
+            // An error of the type "interrupted" isn't retried: a new answer would repeat text that the user
+            // has already seen.
             if (!answer.content().empty())
                 throw ClaudeError::stream("interrupted", withoutKey(error.what(), apiKey));
             throw ClaudeError::stream(*error.type, withoutKey(error.message, apiKey));
@@ -88,7 +90,7 @@ StreamAccumulator sendOnce(platform::HttpRequest request, std::string_view apiKe
         if (status == 200) {
             if (answer.finished()) return false;
             lines.append(bytes);
-            if (answer.finished()) request.idleTimeoutSeconds = drainSeconds;
+            if (answer.finished()) request.idleTimeoutSeconds = maxSecondsAfterAnswer;
             return true;
         }
         errorBody += bytes.substr(0, keptErrorBytes - errorBody.size());
@@ -99,14 +101,15 @@ StreamAccumulator sendOnce(platform::HttpRequest request, std::string_view apiKe
     } catch (const LineTooLong& error) {
         throw ClaudeError::invalidResponse(error.what());
     } catch (const platform::HttpError& error) {
+        // `onData` has stopped the transfer, because it has received enough of the error.
         if (error.kind == platform::HttpError::Case::stopped && status != 200)
-            throw failure(status, errorBody, apiKey);
+            throw reportedError(status, errorBody, apiKey);
         if (status == 0 && error.kind == platform::HttpError::Case::badAnswer)
             throw ClaudeError::invalidResponse("no HTTP response");
         lines.flush();
         if (!answer.finished()) throw; // a complete answer counts, however its connection ends
     }
-    if (status != 200) throw failure(status, errorBody, apiKey);
+    if (status != 200) throw reportedError(status, errorBody, apiKey);
     lines.flush();
 
     if (!answer.finished()) throw ClaudeError::invalidResponse("stream ended before message_stop");
@@ -126,7 +129,8 @@ StreamAccumulator ClaudeClient::send(std::string_view system, const JSONValue::A
     request.url = config.endpoint;
     request.method = "POST";
     for (auto& [name, value] : ClaudeRequest::headers(config, apiKey)) request.headers.add(name, value);
-    request.body = ClaudeRequest::body(config, system, messages, true).serializedString();
+    constexpr bool stream = true;
+    request.body = ClaudeRequest::body(config, system, messages, stream).serializedString();
     request.idleTimeoutSeconds = 600;
     request.redirects = platform::HttpRequest::Redirects::manual; // they would send the key elsewhere
 

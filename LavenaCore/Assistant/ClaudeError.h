@@ -7,7 +7,7 @@
 
 namespace lavena {
 
-/// Thrown if the Messages API gives no complete answer. `what()` is mostly in Polish.
+/// Thrown if the Messages API gives no complete answer. `what()` is in Polish, but quotes `message` as it is.
 class ClaudeError : public platform::Error {
 public:
     enum class Case {
@@ -25,7 +25,7 @@ public:
 
     Case kind;
     int status = 0;                  ///< HTTP status for `http`, otherwise 0
-    std::optional<std::string> type; ///< the kind of error in a word, such as "api_error"; may be empty
+    std::optional<std::string> type; ///< the service's name for the error, such as "api_error"; may be empty
     std::string message;             ///< details, usually in the service's own words
 
     /// Returns whether the same request may succeed a little later.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -19,10 +20,11 @@ std::size_t endOfName(std::string_view toml, std::size_t start) {
 /// Returns where a quoted text ends. It begins and ends with one quotation mark, or with three.
 std::size_t endOfText(std::string_view toml, std::size_t start) {
     const char quote = toml[start];
-    const std::string three(3, quote), end = toml.substr(start).starts_with(three) ? three : three.substr(2);
+    const std::string one(1, quote), three(3, quote);
+    const std::string end = toml.substr(start).starts_with(three) ? three : one;
     for (start += end.size(); start < toml.size() && !toml.substr(start).starts_with(end); ++start)
         if (quote == '"' && toml[start] == '\\') ++start;
-    // The text may itself end with a quotation mark or two.
+    // Skip all quotation marks from here on. In """She said "no"""", the first one belongs to the text.
     return std::min(toml.find_first_not_of(quote, std::min(start, toml.size())), toml.size());
 }
 
@@ -32,61 +34,63 @@ std::string_view unquoted(std::string_view name) {
 
 } // namespace
 
-std::string disabledServers(std::string_view settings) {
+std::string allServersDisabled(std::string_view settings) {
     // The servers' names are in the keys of the settings, which are in TOML. The same server may be written
     // as "[mcp_servers.mail]", "mcp_servers.mail.url = …" or "mcp_servers = {mail = {url = …}}". So this
     // reads all keys, and notes the names that follow "mcp_servers".
-    // A level is the file itself, or a table or array that is open within a value.
+
+    /// The file itself, or a table or array that is open within a value.
     struct Level {
-        char opening = 0; ///< '{' for an inline table, '[' for an array, 0 for the file
-        /// The names of the current table and of the current key. At the "=", the table's names are put in
-        /// front of the key's.
-        Names table, key;
-        bool inValue = false;
+        char opening = 0;                ///< '{' for an inline table, '[' for an array, 0 for the file
+        Names table = {};                ///< path of the current table, such as mcp_servers, mail
+        Names key = {};                  ///< the names read so far in a key or heading
+        std::optional<Names> value = {}; ///< path of the value that is being read, if any
     };
     std::vector<Level> levels(1);
-    std::map<std::string_view, std::string_view> servers; // names as written, by names without quotes
-    const auto note = [&servers](const Names& path) {
+    std::map<std::string_view, std::string_view> servers; // names as written, by name without quotes
+    const auto addServerIn = [&servers](const Names& path) {
         if (path.size() > 1 && unquoted(path[0]) == "mcp_servers")
             servers.emplace(unquoted(path[1]), path[1]);
     };
     for (std::size_t start = 0, end = 0; start < settings.size(); start = end) {
         Level& level = levels.back();
         const char character = settings[start];
+        const bool isText = character == '"' || character == '\'';
+        const std::size_t wordEnd = isText ? endOfText(settings, start) : endOfName(settings, start);
         end = start + 1;
         if (character == '#') {
             end = std::min(settings.find('\n', start), settings.size());
-        } else if (const bool isText = character == '"' || character == '\'';
-                   isText || endOfName(settings, start) > start) {
-            end = isText ? endOfText(settings, start) : endOfName(settings, start);
-            if (!level.inValue) level.key.push_back(settings.substr(start, end - start));
-        } else if (level.inValue && (character == '{' || character == '[')) {
-            // A table or an array begins inside the value.
-            levels.push_back(
-                {character, level.key, character == '[' ? level.key : Names(), character == '['});
+        } else if (wordEnd > start) {
+            end = wordEnd;
+            if (!level.value) level.key.push_back(settings.substr(start, end - start));
+        } else if (level.value && character == '{') {
+            levels.push_back({.opening = '{', .table = *level.value});
+        } else if (level.value && character == '[') {
+            // The elements of an array are values with the same path.
+            levels.push_back({.opening = '[', .value = level.value});
         } else if (levels.size() > 1 && (character == '}' || character == ']')) {
             levels.pop_back();
         } else if (character == ']' && !level.key.empty()) {
             // A heading such as "[mcp_servers.mail]" ends.
             level.table = std::exchange(level.key, {});
-            note(level.table);
+            addServerIn(level.table);
         } else if (character == '[') {
             // A heading begins.
             level.table.clear();
         } else if (character == '=') {
-            level.key.insert(level.key.begin(), level.table.begin(), level.table.end());
-            level.inValue = true;
-            note(level.key);
-        } else if (character == (levels.size() == 1 ? '\n' : ',') && level.opening != '[') {
+            level.value = level.table;
+            level.value->insert(level.value->end(), level.key.begin(), level.key.end());
+            addServerIn(*level.value);
+        } else if ((level.opening == 0 && character == '\n') || (level.opening == '{' && character == ',')) {
             // The value ends, and the next key begins.
             level.key.clear();
-            level.inValue = false;
+            level.value.reset();
         }
     }
-    std::string value;
-    for (const auto& [name, written] : servers)
-        value.append(value.empty() ? "{" : ",").append(written).append("={enabled=false}");
-    return value.empty() ? value : value + "}";
+    std::string disabled;
+    for (const auto& [_, nameAsWritten] : servers)
+        disabled.append(disabled.empty() ? "{" : ",").append(nameAsWritten).append("={enabled=false}");
+    return disabled.empty() ? disabled : disabled + "}";
 }
 
 } // namespace lavena

@@ -4,7 +4,8 @@
 
 namespace lavena::LavenaPrompt {
 
-/// The system prompt, with the assistant's rules. Used for every engine and every interface language.
+/// The system prompt, with the assistant's rules. It's in Polish for every engine and every interface
+/// language: the assistant answers in the language of the question.
 inline constexpr std::string_view systemPL =
     "Jesteś asystentem użytkownika podczas spotkania, które trwa na żywo. Użytkownik w transkrypcji to „Ja”. "
     "Pozostali uczestnicy to „Rozmówca 1”, „Rozmówca 2” itd. (numery z automatycznego rozpoznawania głosu, "

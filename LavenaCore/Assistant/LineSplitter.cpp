@@ -5,7 +5,8 @@
 namespace lavena {
 
 void LineSplitter::append(std::string_view bytes) {
-    for (std::size_t end; (end = bytes.find_first_of(breaks_)) != bytes.npos; bytes.remove_prefix(end + 1)) {
+    for (std::size_t end; (end = bytes.find_first_of(breakCharacters_)) != bytes.npos;
+         bytes.remove_prefix(end + 1)) {
         partialLine_ += bytes.substr(0, end);
         onLine_(platform::utf8::repaired(std::exchange(partialLine_, "")));
     }

@@ -10,7 +10,7 @@
 
 namespace lavena {
 
-/// Thrown for a line, or a document of several lines, that exceeds LineSplitter::maxLineBytes.
+/// Thrown if a line, or a JSON document that CLIOutputParser reads, exceeds LineSplitter::maxLineBytes.
 class LineTooLong : public platform::Error {
 public:
     LineTooLong() : Error("A line without end.") {}
@@ -21,9 +21,9 @@ class LineSplitter {
 public:
     static constexpr std::size_t maxLineBytes = 32 << 20; ///< 32 MB
 
-    /// Each character in `breaks` ends a line. `onLine` gets the lines without these characters.
-    LineSplitter(std::string_view breaks, std::function<void(std::string_view)> onLine)
-        : breaks_(breaks), onLine_(std::move(onLine)) {}
+    /// Each of the `breakCharacters` ends a line. `onLine` gets the lines without these characters.
+    LineSplitter(std::string_view breakCharacters, std::function<void(std::string_view)> onLine)
+        : breakCharacters_(breakCharacters), onLine_(std::move(onLine)) {}
 
     /// Adds bytes and passes on the lines that they complete. Throws LineTooLong if the unfinished line
     /// exceeds `maxLineBytes`, and discards it.
@@ -32,7 +32,7 @@ public:
     void flush();
 
 private:
-    std::string breaks_;
+    std::string breakCharacters_;
     std::function<void(std::string_view)> onLine_;
     std::string partialLine_; ///< the line whose end hasn't arrived yet
 };

@@ -71,11 +71,13 @@ public:
 
 private:
     void addLine(std::string_view line) {
-        const std::string withoutTabs = platform::text::replacing(line, "\t", "    ");
-        const std::string content = trimmed(withoutTabs);
+        const std::string indented = platform::text::replacing(line, "\t", "    ");
+        const std::string content = trimmed(indented);
         const bool isFence = content.starts_with("```");
-        if (code_) {
-            isFence ? endCode() : code_->push_back(line);
+        if (code_ && isFence) {
+            endCode();
+        } else if (code_) {
+            code_->push_back(line);
         } else if (isFence) {
             endParagraph();
             endTable();
@@ -85,7 +87,7 @@ private:
             if (!isSeparator(content)) rows_.push_back(cells(content));
         } else {
             endTable();
-            if (auto block = singleLine(withoutTabs, content)) {
+            if (auto block = singleLine(indented, content)) {
                 endParagraph();
                 blocks_.push_back(*std::move(block));
             } else if (content.empty()) {
@@ -96,12 +98,13 @@ private:
         }
     }
 
-    /// Returns the block if it is of a kind that takes up exactly one line.
-    static std::optional<MarkdownBlock> singleLine(std::string_view withoutTabs, std::string_view content) {
+    /// Returns the block if it is of a kind that takes up exactly one line. `content` is the line without its
+    /// indentation.
+    static std::optional<MarkdownBlock> singleLine(std::string_view indented, std::string_view content) {
         if (auto block = heading(content)) return block;
         if (content == "---" || content == "***" || content == "___") return MarkdownBlock{Kind::rule};
         if (content.starts_with('>')) return MarkdownBlock{Kind::quote, trimmed(content.substr(1))};
-        return listItem(withoutTabs);
+        return listItem(indented);
     }
 
     void endCode() {

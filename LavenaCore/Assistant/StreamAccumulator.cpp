@@ -108,8 +108,10 @@ std::string StreamAccumulator::text() const {
     return trimmedText.empty() ? "" : std::string(trimmedText) + "…";
 }
 
+/// The "echo" is the answer on its way back to the service, together with the next question.
 JSONValue::Array StreamAccumulator::sanitizeForEcho(JSONValue::Array blocks) {
-    // A "fallback" block marks where another model took over. Before the last one, keep only these and text.
+    // A "fallback" block marks where another model took over. Before the last such mark, keep only the marks
+    // and the text.
     const auto isFallback = [](const JSONValue& block) { return isOfType(block, "fallback"); };
     const auto last = std::find_if(blocks.rbegin(), blocks.rend(), isFallback).base();
     const auto kept = std::remove_if(blocks.begin(), last, [&](const JSONValue& block) {

@@ -21,11 +21,12 @@ struct TranscribedUtterance {
 };
 
 /// Removes echoes from the text recognised on the user's side of a meeting. Without headphones, the
-/// microphone also hears the others, and their sentences would appear twice. Not thread-safe.
+/// microphone also hears the other people ("the others"), and their sentences would appear twice. Not
+/// thread-safe.
 ///
 /// The others' words may be recognised later than their echo, so the user's utterances are held for a few
-/// seconds. `now` is the time in seconds from the start of the meeting. While earlier speech isn't recognised
-/// yet, it must stand still, or utterances would be released too early.
+/// seconds. `now` is the time in seconds from the start of the meeting. But while earlier speech still waits
+/// to be recognised, the caller must not let it grow, or utterances would be released too early.
 class EchoSuppressor {
 public:
     double holdSeconds = 4; ///< how long the user's utterances are held after their end
@@ -36,12 +37,13 @@ public:
     std::vector<TranscribedUtterance> submit(TranscribedUtterance utterance, double now);
     /// Returns the utterances that have been held long enough, without echoes.
     std::vector<TranscribedUtterance> release(double now);
-    /// Returns all held utterances, without echoes, and forgets what the others said.
+    /// Returns all held utterances, without echoes, and forgets what the other people said.
     std::vector<TranscribedUtterance> flush();
 
     std::int64_t suppressedCount() const { return suppressedCount_; }
 
-    /// Returns the share of the words of `text` that are also in `other`. One match in two words counts as 0.
+    /// Returns the share of the words of `text` that are also in `other`, from 0 to 1. But if `text` has two
+    /// words and only one of them is in `other`, returns 0, because a single common word proves nothing.
     static double containment(std::string_view text, std::string_view other);
 
 private:

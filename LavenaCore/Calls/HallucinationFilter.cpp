@@ -47,6 +47,7 @@ std::string HallucinationFilter::normalize(std::string_view text) {
     for (std::size_t at = 0; at < lower.size();) {
         const std::size_t begin = at;
         const char32_t codePoint = utf8::next(lower, at);
+        // A full stop may be inside a name, such as "Amara.org".
         if (codepoints::isAlphanumeric(codePoint) || codePoint == '.' || codePoint == ' ')
             kept.append(lower, begin, at - begin);
     }

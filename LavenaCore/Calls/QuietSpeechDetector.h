@@ -9,17 +9,19 @@
 
 namespace lavena {
 
-/// Detects that the user's microphone is turned down too far, so that a SpeechSegmenter misses their speech.
-/// The evidence is a quiet voice while the others are silent. A voice that is heard while the others speak
-/// counts against that, because it may come from the user's headphones or from somebody else in the room. Not
-/// thread-safe.
+/// Detects that the user's microphone is turned down so far that a SpeechSegmenter with the default threshold
+/// misses their speech. The evidence is a quiet voice while the other people in the meeting are silent. A
+/// voice that is heard while they speak reduces the evidence, because it may come from the user's headphones
+/// or from somebody else in the room. Not thread-safe.
 class QuietSpeechDetector {
 public:
     /// Takes 16 kHz sound from the microphone. `at` is the position of its first sample; gaps count as
-    /// silence. If an utterance ends in this sound and lowers `minThreshold()`, returns the utterance,
-    /// because most of it was missed until now.
+    /// silence. `othersSpeak` tells whether other people in the meeting are speaking at the same time.
+    ///
+    /// If an utterance ends in this sound that proves that the microphone is turned down, lowers
+    /// minThreshold() and returns the utterance, because an ordinary segmenter has missed most of it.
     std::optional<Utterance> feed(std::span<const float> samples, std::int64_t at, bool othersSpeak);
-    /// Ends the stream. Returns the open utterance if it lowers `minThreshold()`.
+    /// Ends the stream. Returns its last utterance if only that proves that the microphone is turned down.
     std::optional<Utterance> flush();
 
     /// Returns the quietest level that can be the user's speech. It is meant for
@@ -35,13 +37,19 @@ public:
     static float gain(std::span<const float> recording);
 
 private:
-    bool updateThreshold(const Utterance& utterance);
-    void updateEvidence(const Utterance& utterance, bool isOfOthers);
+    void updateEvidence(const Utterance& utterance);
 
-    static constexpr float quietest = 0.002f; ///< level of the quietest speech that can be detected
-    SpeechSegmenter sensitiveSegmenter_{{.minThreshold = quietest}}; ///< also hears much that isn't speech
-    std::size_t openSamples_ = 0, openSamplesWithOthers_ = 0;        ///< samples of the open utterance
-    int evidence_ = 2; ///< for a quiet microphone; from 4 on, the threshold is lowered
+    static constexpr float lowThreshold = 0.002f; ///< level of the quietest speech that can be detected
+    SpeechSegmenter sensitiveSegmenter_{{.minThreshold = lowThreshold}}; ///< also hears much besides speech
+    std::size_t openUtteranceSamples_ = 0; ///< how many samples the unfinished utterance has so far
+    std::size_t samplesWithOthers_ = 0;    ///< how many of these were recorded while other people spoke
+
+    /// Each quiet sentence of the user adds 2 to the evidence, and anything doubtful takes 1 away. With
+    /// `enoughEvidence`, the microphone counts as turned down. With `nearlyEnough`, as at the beginning, a
+    /// single quiet sentence suffices.
+    static constexpr int evidenceOfSentence = 2, enoughEvidence = 4;
+    static constexpr int nearlyEnough = enoughEvidence - evidenceOfSentence;
+    int evidence_ = nearlyEnough;
 };
 
 } // namespace lavena

@@ -16,32 +16,37 @@ namespace lavena {
 /// user's speech if their microphone is turned down too far. Not thread-safe.
 class SideSegmenter {
 public:
-    explicit SideSegmenter(Speaker speaker) : speaker_(speaker) {}
+    explicit SideSegmenter(Speaker side) : side_(side) {}
 
-    /// These two return the same as those of SpeechSegmenter.
+    /// position() and completedUntil() return the same as those of SpeechSegmenter.
     std::int64_t position() const { return segmenter_.position(); }
     std::int64_t completedUntil() const { return segmenter_.completedUntil(); }
-    /// Returns the position at which the last utterance ended, or 0 if there was none. Utterances that were
-    /// missed at first don't count.
+    /// Returns the position at which the last utterance ended, or 0 if there was none. Speech that was missed
+    /// at first, because the microphone is too quiet, doesn't count.
     std::int64_t lastUtteranceEnd() const {
         return utteranceBounds_.empty() ? 0 : utteranceBounds_.back().second;
     }
 
     /// Takes 16 kHz sound and returns the utterances that end in it. `at` is the position of its first
-    /// sample; gaps count as silence. `isFirstFromDevice` tells that the microphone has just been opened. If
-    /// the microphone turns out to be too quiet, the result includes speech that was missed before.
+    /// sample; gaps count as silence. If the microphone turns out to be too quiet, the result includes speech
+    /// that was missed before.
+    ///
+    /// For the microphone, `othersSpeak` tells whether the other people in the meeting are speaking now, and
+    /// `isNewMicrophone` whether the microphone has just been opened. Both are ignored for the others' side.
     std::vector<Utterance> feed(std::span<const float> samples, std::int64_t at, bool othersSpeak,
-                                bool isFirstFromDevice);
+                                bool isNewMicrophone);
     /// Ends the stream and returns the speech that hasn't been returned yet.
     std::vector<Utterance> flush();
 
 private:
-    void addMissed(const std::optional<Utterance>& sentence, std::vector<Utterance>& utterances) const;
+    /// Adds to `completed` those parts of the quiet utterance that `segmenter_` has missed.
+    void addMissedParts(const std::optional<Utterance>& quietUtterance,
+                        std::vector<Utterance>& completed) const;
 
-    Speaker speaker_;
+    Speaker side_;
     SpeechSegmenter segmenter_;
-    QuietSpeechDetector microphone_;
-    /// Where the segmenter's utterances began and ended, in samples.
+    QuietSpeechDetector quietSpeech_;
+    /// Where the utterances that `segmenter_` has returned begin and end, in samples.
     std::vector<std::pair<std::int64_t, std::int64_t>> utteranceBounds_;
 };
 

@@ -19,22 +19,24 @@ float SpeechSegmenter::rms(std::span<const float> samples) {
 }
 
 std::vector<Utterance> SpeechSegmenter::feed(std::span<const float> samples) {
-    return process(samples, true);
+    return process(samples, NoiseEstimate::adapts);
 }
 
 std::vector<Utterance> SpeechSegmenter::advanceSilence(std::int64_t count) {
     std::vector<Utterance> completed;
     if (count < 1) return completed;
     if (inSpeech_) {
-        // This much silence ends the utterance, and becomes part of it like any other silence.
+        // This much silence ends the utterance, and becomes part of it like any other silence. Its first and
+        // last frame may be only partly silent, so there are two more.
         const auto toClose =
             std::int64_t(config_.silenceToClose * config_.sampleRate) + 2 * std::int64_t(frameSize_);
         const std::vector<float> silence(std::size_t(std::min(count, toClose)));
-        completed = process(silence, false);
+        completed = process(silence, NoiseEstimate::stays);
         count -= std::int64_t(silence.size());
         if (count == 0) return completed;
     }
-    // Skip whole frames. Only the rest, which doesn't fill a frame, is stored.
+    // Skip whole frames. Only the rest, which doesn't fill a frame, is stored. Pending sound becomes silence,
+    // but it's shorter than a frame.
     const auto frameSize = std::int64_t(frameSize_);
     const std::int64_t total = std::int64_t(pending_.size()) + count;
     consumed_ += total / frameSize * frameSize;
@@ -49,12 +51,12 @@ std::optional<Utterance> SpeechSegmenter::flush() {
     return close();
 }
 
-std::vector<Utterance> SpeechSegmenter::process(std::span<const float> samples, bool adaptNoise) {
+std::vector<Utterance> SpeechSegmenter::process(std::span<const float> samples, NoiseEstimate estimate) {
     std::vector<Utterance> completed;
     pending_.insert(pending_.end(), samples.begin(), samples.end());
     std::size_t done = 0;
     for (; pending_.size() - done >= frameSize_; done += frameSize_) {
-        if (auto utterance = processFrame({pending_.data() + done, frameSize_}, adaptNoise))
+        if (auto utterance = processFrame({pending_.data() + done, frameSize_}, estimate))
             completed.push_back(std::move(*utterance));
         consumed_ += std::int64_t(frameSize_);
     }
@@ -62,7 +64,7 @@ std::vector<Utterance> SpeechSegmenter::process(std::span<const float> samples, 
     return completed;
 }
 
-std::optional<Utterance> SpeechSegmenter::processFrame(std::span<const float> frame, bool adaptNoise) {
+std::optional<Utterance> SpeechSegmenter::processFrame(std::span<const float> frame, NoiseEstimate estimate) {
     const float level = rms(frame);
     const bool isSpeech = level > std::max(config_.minThreshold, noiseFloor_ * config_.noiseRatio);
 
@@ -74,7 +76,8 @@ std::optional<Utterance> SpeechSegmenter::processFrame(std::span<const float> fr
         } else {
             ++silenceFrames_;
         }
-        const bool isOver = silenceFrames_ >= 1 / config_.frameDuration * config_.silenceToClose;
+        const double framesPerSecond = 1 / config_.frameDuration;
+        const bool isOver = silenceFrames_ >= framesPerSecond * config_.silenceToClose;
         const bool isFull = double(openUtterance_.size()) >= config_.maxUtterance * config_.sampleRate;
         if (isOver) return close();
         if (isFull) return split();
@@ -88,7 +91,8 @@ std::optional<Utterance> SpeechSegmenter::processFrame(std::span<const float> fr
         openUtterance_.insert(openUtterance_.end(), frame.begin(), frame.end());
         return std::nullopt;
     }
-    if (adaptNoise) noiseFloor_ = 0.05f * level + 0.95f * noiseFloor_; // a moving average over 0.6 s
+    // A moving average over about 20 frames.
+    if (estimate == NoiseEstimate::adapts) noiseFloor_ = 0.05f * level + 0.95f * noiseFloor_;
     // Keep the latest silence, with which the next utterance will begin.
     recentSilence_.insert(recentSilence_.end(), frame.begin(), frame.end());
     const auto preRoll = std::size_t(config_.preRoll * config_.sampleRate);
@@ -100,23 +104,26 @@ std::optional<Utterance> SpeechSegmenter::processFrame(std::span<const float> fr
 /// Ends an utterance that has reached its maximum length. It is cut at the quietest moment of its last third,
 /// so that usually no word is cut in two. The rest becomes the next utterance, which is still open.
 Utterance SpeechSegmenter::split() {
-    const std::size_t pause = 5 * frameSize_; // the quietest 0.15 s are sought
+    const std::size_t pauseSize = 5 * frameSize_; // the quietest 0.15 s are sought
     std::size_t restSize = 0;
     float quietest = std::numeric_limits<float>::max();
-    for (std::size_t after = 0; after < openUtterance_.size() / 3; after += frameSize_) {
-        const float level = rms(std::span(openUtterance_).last(after + pause).first(pause));
+    for (std::size_t sizeAfterPause = 0; sizeAfterPause < openUtterance_.size() / 3;
+         sizeAfterPause += frameSize_) {
+        const auto pause = std::span(openUtterance_).last(sizeAfterPause + pauseSize).first(pauseSize);
+        const float level = rms(pause);
         if (level >= quietest) continue;
         quietest = level;
-        restSize = after + 2 * frameSize_; // cuts in the middle of the pause
+        restSize = sizeAfterPause + 2 * frameSize_; // cuts in the middle of the pause
     }
     const auto next = openUtterance_.end() - std::ptrdiff_t(restSize);
-    Utterance utterance{std::max<std::int64_t>(0, openUtteranceStart_), {openUtterance_.begin(), next}};
+    Utterance utterance{openUtteranceStart_, {openUtterance_.begin(), next}};
     openUtteranceStart_ += next - openUtterance_.begin();
     openUtterance_.erase(openUtterance_.begin(), next);
-    // The last word before a silence may be short. So a single frame of speech is enough to make the rest an
-    // utterance.
-    speechFrames_ = int(std::ceil(config_.minSpeech / config_.frameDuration)) - 1 +
-                    std::max(0, int(restSize / frameSize_) - silenceFrames_);
+    // The last word before a silence may be short. So the rest gets all but one of the speech frames that an
+    // utterance needs, and a single frame of its own is enough.
+    const int neededFrames = int(std::ceil(config_.minSpeech / config_.frameDuration));
+    const int ownSpeechFrames = std::max(0, int(restSize / frameSize_) - silenceFrames_);
+    speechFrames_ = neededFrames - 1 + ownSpeechFrames;
     return utterance;
 }
 
@@ -126,7 +133,7 @@ std::optional<Utterance> SpeechSegmenter::close() {
     inSpeech_ = false;
     speechFrames_ = silenceFrames_ = 0;
     if (!isUtterance) return std::nullopt;
-    return Utterance{std::max<std::int64_t>(0, openUtteranceStart_), std::move(samples)};
+    return Utterance{openUtteranceStart_, std::move(samples)};
 }
 
 } // namespace lavena

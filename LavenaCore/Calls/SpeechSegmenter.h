@@ -40,22 +40,25 @@ public:
     float currentNoiseFloor() const { return noiseFloor_; }
     /// Returns the position of the next sample to be fed.
     std::int64_t position() const { return consumed_ + std::int64_t(pending_.size()); }
-    /// Returns the position before which all speech has been returned. An open utterance begins there.
+    /// Returns where the unfinished utterance begins or, if nobody is speaking, position(). All earlier
+    /// utterances have been returned.
     std::int64_t completedUntil() const { return inSpeech_ ? openUtteranceStart_ : position(); }
 
     /// Returns the utterances that end with these samples.
     std::vector<Utterance> feed(std::span<const float> samples);
     /// Does nearly the same as feeding `count` zeros, but faster, and keeps the estimated noise level.
     std::vector<Utterance> advanceSilence(std::int64_t count);
-    /// Ends the stream and returns the open utterance, if it has enough speech. More sound may follow.
+    /// Ends the unfinished utterance and returns it, if it has enough speech. More sound may follow.
     std::optional<Utterance> flush();
 
     /// Returns the level of the samples, from 0 to 1. It is their root mean square, or 0 if there are none.
     static float rms(std::span<const float> samples);
 
 private:
-    std::vector<Utterance> process(std::span<const float> samples, bool adaptNoise);
-    std::optional<Utterance> processFrame(std::span<const float> frame, bool adaptNoise);
+    /// Whether the samples change the estimated level of the background noise.
+    enum class NoiseEstimate { adapts, stays };
+    std::vector<Utterance> process(std::span<const float> samples, NoiseEstimate estimate);
+    std::optional<Utterance> processFrame(std::span<const float> frame, NoiseEstimate estimate);
     Utterance split();
     std::optional<Utterance> close();
 

@@ -45,7 +45,7 @@ public:
 
     bool isNull() const { return std::holds_alternative<std::monostate>(value_); }
     /// The following functions return the value if it has their type. Otherwise they return nothing or a null
-    /// pointer. They never convert.
+    /// pointer: a text is never converted to a number, for example.
     std::optional<bool> boolValue() const;
     std::optional<double> doubleValue() const;
     std::optional<std::int64_t> intValue() const; ///< truncated towards zero; nothing if it doesn't fit

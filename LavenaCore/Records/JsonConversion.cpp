@@ -6,7 +6,7 @@ namespace lavena {
 
 namespace {
 
-constexpr double secondsFrom1970To2001 = 978307200;
+constexpr double secondsFrom1970To2001 = 978307200; ///< the file format counts from 2001
 
 } // namespace
 

@@ -22,7 +22,7 @@ bool contains(const std::vector<std::string>& values, std::string_view value) {
     return std::find(values.begin(), values.end(), value) != values.end();
 }
 
-/// Reads each field from the member with its key. Fields without a member keep their default.
+/// Reads the fields of the settings from a JSON object. Those whose key is missing keep their default.
 class Reader {
 public:
     explicit Reader(const platform::Json& json) : record_(json) {}
@@ -46,7 +46,7 @@ public:
         if (!isPresent(key)) return;
         const auto json = record_.required<platform::Json>(key);
         const platform::JsonRecord texts(json, key);
-        for (const auto& [name, value] : *json.object()) field[name] = texts.required<std::string>(name);
+        for (const auto& [name, _] : *json.object()) field[name] = texts.required<std::string>(name);
     }
 
 private:
@@ -154,15 +154,16 @@ std::vector<ChatEngine> LavenaSettings::availableEngines() const {
 }
 
 std::string LavenaSettings::effectiveIndicator() const {
+    // An icon that can take another shape during a recording needs no extra mark, such as a dot.
     if (shapeIcons().contains(menuBarIcon)) return recordingIndicator == "tint" ? "tint" : "shape";
     return contains(indicators(), recordingIndicator) ? recordingIndicator : "tint";
 }
 
 void LavenaSettings::selectMenuBarIcon(std::string_view icon) {
-    const bool hadShape = shapeIcons().contains(menuBarIcon);
+    const bool hadShapeIcon = shapeIcons().contains(menuBarIcon);
     menuBarIcon = icon;
     if (shapeIcons().contains(icon)) {
-        if (!hadShape) recordingIndicator = "shape";
+        if (!hadShapeIcon) recordingIndicator = "shape";
     } else if (recordingIndicator == "shape") {
         recordingIndicator = "tint";
     }
@@ -187,7 +188,7 @@ bool LavenaSettings::updateCheckDue(platform::Date now) const {
 
 std::string LavenaSettings::suggestedLanguage(const std::vector<std::string>& preferredLanguages) {
     for (const std::string& identifier : preferredLanguages) {
-        // Take the language from an identifier such as "pt-BR".
+        // Take the first part of an identifier such as "pt-BR", even of a malformed one such as "-pt".
         const std::size_t begin = std::min(identifier.find_first_not_of("-_"), identifier.size());
         std::string code = platform::text::lowercased(
             identifier.substr(begin, identifier.find_first_of("-_", begin) - begin));
@@ -219,8 +220,8 @@ const std::vector<std::string>& LavenaSettings::languages() {
 }
 
 const std::vector<std::string>& LavenaSettings::efforts() {
-    static const std::vector<std::string> efforts{"low", "medium", "high"};
-    return efforts;
+    static const std::vector<std::string> claudeEfforts{"low", "medium", "high"};
+    return claudeEfforts;
 }
 
 const std::vector<std::string>& LavenaSettings::menuBarIcons() {
@@ -229,19 +230,22 @@ const std::vector<std::string>& LavenaSettings::menuBarIcons() {
     return icons;
 }
 
+// The other icons always keep their shape. During a recording they change their colour, or get a mark.
 const std::set<std::string, std::less<>>& LavenaSettings::shapeIcons() {
     static const std::set<std::string, std::less<>> icons{"note", "noteGrey", "line",    "dots",
                                                           "ring", "moon",     "diamond", "plus"};
     return icons;
 }
 
-const std::vector<std::string>& LavenaSettings::indicators() {
-    static const std::vector<std::string> indicators{"tint", "triangle", "dot"};
+// How a recording shows in an icon of `shapeIcons`: by its shape or its colour
+const std::vector<std::string>& LavenaSettings::shapeIndicators() {
+    static const std::vector<std::string> indicators{"shape", "tint"};
     return indicators;
 }
 
-const std::vector<std::string>& LavenaSettings::shapeIndicators() {
-    static const std::vector<std::string> indicators{"shape", "tint"};
+// How it shows in all other icons
+const std::vector<std::string>& LavenaSettings::indicators() {
+    static const std::vector<std::string> indicators{"tint", "triangle", "dot"};
     return indicators;
 }
 

@@ -21,30 +21,31 @@ class Json;
 
 namespace lavena {
 
-/// The user's settings. Each field is stored in "settings.json" under its own name. Unknown texts and numbers
-/// are kept as they are. Some of the functions below turn them into valid choices.
+/// The user's settings. Each field is stored in "settings.json" under its own name. A field keeps any value
+/// of the right type that the file has, even if it's no valid choice. Functions such as engine() return a
+/// valid one.
 struct LavenaSettings {
     std::string speechModel{SpeechModelOption::defaultId};
     std::string language = "pl";         ///< "auto" or one of `whisperLanguages`
     std::string vocabulary;              ///< names and terms, separated by commas, semicolons or line feeds
-    bool echoSuppression = true;         ///< whether to remove the others' words from the microphone's side
+    bool echoSuppression = true;         ///< whether to remove what the microphone hears of the other people
     bool identifySpeakers = true;        ///< whether to tell the other people apart by their voices
-    std::string claudeEffort = "medium"; ///< one of `efforts`
+    std::string claudeEffort = "medium"; ///< how thoroughly Claude works on an answer; one of `efforts`
     bool showUsage = false;              ///< whether the chat shows how many tokens were used
     bool autoRecord = false;             ///< whether calls are transcribed automatically
     std::vector<std::string> autoApps = CallApp::defaultEnabledIds(); ///< apps whose calls are transcribed
     std::vector<DiscoveredApp> discoveredApps; ///< programs that were seen using the microphone
     bool autoNewApps = false;                  ///< whether new `discoveredApps` are added to `autoApps`
-    std::vector<std::string> hiddenApps;       ///< app keys that the user has removed from `discoveredApps`
-    bool limitHours = false; ///< whether `autoRecord` only applies between the next two times
+    std::vector<std::string> hiddenApps;       ///< ids that the user has removed from `discoveredApps`
+    bool limitHours = false; ///< whether `autoRecord` only applies from `activeFrom` to `activeTo`
     std::int64_t activeFrom = 480, activeTo = 1080; ///< in minutes after midnight: 8:00 and 18:00
     std::string chatEngine = "api";                 ///< name of a ChatEngine
     std::map<std::string, std::string> cliModels;   ///< models of the local AI programs, by engine
     bool saveTranscriptFiles = true;
     std::optional<std::string> transcriptFolder; ///< if empty, the default folder
-    bool consentReminder = true;             ///< whether to ask about the others' consent at a manual start
-    std::string recordingIndicator = "tint"; ///< how the icon shows that a transcription is running
-    std::string menuBarIcon = "wave";        ///< one of `menuBarIcons`
+    bool consentReminder = true;             ///< whether a manual start reminds the user to ask for consent
+    std::string recordingIndicator = "tint"; ///< how the tray icon shows that a transcription is running
+    std::string menuBarIcon = "wave";        ///< the tray icon; one of `menuBarIcons`
     bool onboardingDone = false;             ///< whether the user has been through the first steps
     bool allowLocalPrograms = false;         ///< whether `chatEngine` may be a program on this computer
     bool checkUpdatesAutomatically = false;
@@ -59,23 +60,29 @@ struct LavenaSettings {
 
     std::optional<std::string> whisperLanguage() const;  ///< empty if the recogniser detects the language
     std::optional<std::string> vocabularyPrompt() const; ///< the terms of `vocabulary`, separated by commas
-    ChatEngine engine() const;                           ///< the engine in use
+    ChatEngine engine() const; ///< the service or program that answers questions about a meeting
     std::vector<ChatEngine> availableEngines() const;
-    std::string effectiveIndicator() const;        ///< the indicator that is drawn; suits the icon
-    void selectMenuBarIcon(std::string_view icon); ///< a switch to or from `shapeIcons` resets the indicator
+    /// Returns how the tray icon shows a recording: like `recordingIndicator`, if the icon can be drawn so.
+    std::string effectiveIndicator() const;
+    /// Changes the icon, and also `recordingIndicator` if the new icon shows recordings in another way.
+    void selectMenuBarIcon(std::string_view icon);
+    /// Returns the folder for transcript files. Despite the name, this is a path, not a URL.
     platform::Path transcriptFolderURL() const;
-    bool autoRecordAllowed(platform::Date at) const;
-    bool updateCheckDue(platform::Date now) const;
+    bool autoRecordAllowed(platform::Date at) const; ///< whether a call may start a recording at that time
+    bool updateCheckDue(platform::Date now) const;   ///< whether it is time for an automatic update check
     /// Returns the first of the user's languages that the recogniser knows, otherwise "auto".
     static std::string suggestedLanguage(const std::vector<std::string>& preferredLanguages);
 
     static const std::vector<std::string>& whisperLanguages();
-    static const std::vector<std::string>& languages(); ///< "auto", then `whisperLanguages`
-    static const std::vector<std::string>& efforts();
-    static const std::vector<std::string>& menuBarIcons();
-    static const std::set<std::string, std::less<>>& shapeIcons(); ///< these change shape while recording
-    static const std::vector<std::string>& indicators();           ///< the indicators for other icons
-    static const std::vector<std::string>& shapeIndicators();      ///< the indicators for `shapeIcons`
+    static const std::vector<std::string>& languages();    ///< "auto", then `whisperLanguages`
+    static const std::vector<std::string>& efforts();      ///< the values of `claudeEffort`
+    static const std::vector<std::string>& menuBarIcons(); ///< the values of `menuBarIcon`
+    /// Returns the icons that can take another shape during a recording.
+    static const std::set<std::string, std::less<>>& shapeIcons();
+    /// Returns the possible values of `recordingIndicator` for an icon of shapeIcons().
+    static const std::vector<std::string>& shapeIndicators();
+    /// Returns the possible values of `recordingIndicator` for any other icon.
+    static const std::vector<std::string>& indicators();
 };
 
 } // namespace lavena

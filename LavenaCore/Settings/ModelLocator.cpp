@@ -22,7 +22,7 @@ bool hasTokenizer(const platform::Path& base) {
     bool isFound = false;
     try {
         files::walk(base / "models", [&](const platform::Path& path, const files::Info&) {
-            // The models' own folder has no tokenizers.
+            // Skip the many files of the Whisper models, which have no tokenizers.
             if (path == modelRoot(base)) return files::Walk::skip;
             isFound = path.filename() == "tokenizer.json";
             return isFound ? files::Walk::stop : files::Walk::into;
@@ -55,11 +55,12 @@ std::optional<platform::Path> localFolder(std::string_view variant, const platfo
 }
 
 std::uint64_t downloadedBytes(std::string_view variant, const platform::Path& base) {
-    const std::string inFolder = std::string(variant) + "/"; // also contains partial files
+    const std::string endOfFolder = std::string(variant) + "/";
     std::uint64_t bytes = 0;
     try {
         files::walk(modelRoot(base), [&](const platform::Path& path, const files::Info& info) {
-            if (info.isFile && path.string().find(inFolder) != std::string::npos) bytes += info.size;
+            // Partial files count, too. They are in other folders that also end with the variant's name.
+            if (info.isFile && path.string().find(endOfFolder) != std::string::npos) bytes += info.size;
             return files::Walk::into;
         });
     } catch (const platform::FileError&) {

@@ -10,13 +10,13 @@ namespace lavena {
 namespace {
 
 /// Renames the file to "settings-unreadable.json", with a number appended if that name is taken.
-void moveAside(const platform::Path& url) {
+void moveAside(const platform::Path& file) {
     for (int number = 1;; ++number) {
-        platform::Path kept = url;
-        kept.replace_filename(url.stem().string() + "-unreadable" +
-                              (number > 1 ? "-" + std::to_string(number) : "") + url.extension().string());
+        platform::Path kept = file;
+        kept.replace_filename(file.stem().string() + "-unreadable" +
+                              (number > 1 ? "-" + std::to_string(number) : "") + file.extension().string());
         try {
-            return platform::files::move(url, kept);
+            return platform::files::move(file, kept);
         } catch (const platform::FileError& error) {
             if (error.kind != platform::FileError::Case::exists) throw;
         }
@@ -25,7 +25,7 @@ void moveAside(const platform::Path& url) {
 
 } // namespace
 
-SettingsStore::SettingsStore(platform::Path url) : url_(std::move(url)) {}
+SettingsStore::SettingsStore(platform::Path file) : file_(std::move(file)) {}
 
 platform::Path SettingsStore::defaultURL(const platform::Path& databasePath) {
     return databasePath.parent_path() / "settings.json";
@@ -35,7 +35,7 @@ LavenaSettings SettingsStore::load() {
     const std::lock_guard lock(mutex_);
     isUnreadable_ = false;
     try {
-        if (const auto text = platform::files::readIfPresent(url_))
+        if (const auto text = platform::files::readIfPresent(file_))
             return LavenaSettings::fromJson(
                 platform::Json::parse(*text, platform::Json::RepeatedKeys::allowed));
     } catch (const platform::Error&) {
@@ -46,11 +46,11 @@ LavenaSettings SettingsStore::load() {
 
 void SettingsStore::save(const LavenaSettings& settings) {
     const std::lock_guard lock(mutex_);
-    if (url_.has_parent_path()) platform::files::createFolder(url_.parent_path());
-    if (isUnreadable_ && platform::files::exists(url_)) moveAside(url_);
+    if (file_.has_parent_path()) platform::files::createFolder(file_.parent_path());
+    if (isUnreadable_ && platform::files::exists(file_)) moveAside(file_);
     isUnreadable_ = false;
     platform::files::write(
-        url_, settings.toJson().write({.pretty = true, .sortedKeys = true, .escapeSlashes = true}));
+        file_, settings.toJson().write({.pretty = true, .sortedKeys = true, .escapeSlashes = true}));
 }
 
 } // namespace lavena

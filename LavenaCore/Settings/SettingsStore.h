@@ -7,13 +7,15 @@
 
 namespace lavena {
 
-/// Reads and writes the settings file, which lies beside the database. Thread-safe.
+/// Reads and writes the settings file, which is in the same folder as the database. Thread-safe.
 class SettingsStore {
 public:
-    explicit SettingsStore(platform::Path url);
-    static platform::Path defaultURL(const platform::Path& databasePath);
+    explicit SettingsStore(platform::Path file);
 
-    const platform::Path& url() const { return url_; }
+    /// Despite their names, these functions return paths, not URLs: that of the settings file beside a
+    /// database, and that of the file in use.
+    static platform::Path defaultURL(const platform::Path& databasePath);
+    const platform::Path& url() const { return file_; }
 
     /// Returns the defaults if the file is missing or unusable. Never throws.
     LavenaSettings load();
@@ -22,7 +24,7 @@ public:
     void save(const LavenaSettings& settings);
 
 private:
-    const platform::Path url_;
+    const platform::Path file_;
     std::mutex mutex_;
     bool isUnreadable_ = false; ///< the last `load` couldn't use the file
 };

@@ -15,7 +15,8 @@ namespace {
 /// The most rows or columns for which all pairings are tried. More would take too long.
 constexpr std::size_t maxExactSize = 8;
 
-/// Tries all ways to pair rows with columns, and finds the best one. In a tie, the first one wins.
+/// Tries all ways to pair rows with columns, and finds the one with the largest sum of cells. In a tie, the
+/// first one wins.
 class ExhaustiveSearch {
 public:
     explicit ExhaustiveSearch(const std::vector<std::vector<std::int64_t>>& matrix)
@@ -51,7 +52,8 @@ private:
     DiarizationScore::Assignment current_, best_;
 };
 
-/// Pairs the largest cells first. This is fast, but doesn't always find the best pairs.
+/// Goes through the cells, the largest first, and pairs the row and the column of each if both are still
+/// free. This is fast, but doesn't always find the best pairs.
 DiarizationScore::Assignment greedyAssignment(const std::vector<std::vector<std::int64_t>>& matrix) {
     std::vector<std::pair<std::size_t, std::size_t>> cells;
     for (std::size_t row = 0; row < matrix.size(); ++row)
@@ -71,18 +73,18 @@ DiarizationScore::Assignment greedyAssignment(const std::vector<std::vector<std:
     return result;
 }
 
-/// A stretch of frames in which one speaker talks. `index` is the speaker's row or column in the matrix.
+/// A stretch of frames in which one speaker talks.
 struct Stretch {
     std::int64_t first, end;
-    std::size_t index;
+    std::size_t speaker; ///< the speaker's row or column in the matrix
 };
 
-/// Returns the indexes of the stretches that contain the frame.
-std::set<std::size_t> talkingAt(std::int64_t frame, const std::vector<Stretch>& stretches) {
-    std::set<std::size_t> talking;
+/// Returns everybody who talks in the frame.
+std::set<std::size_t> speakersAt(std::int64_t frame, const std::vector<Stretch>& stretches) {
+    std::set<std::size_t> speakers;
     for (const Stretch& stretch : stretches)
-        if (stretch.first <= frame && frame < stretch.end) talking.insert(stretch.index);
-    return talking;
+        if (stretch.first <= frame && frame < stretch.end) speakers.insert(stretch.speaker);
+    return speakers;
 }
 
 } // namespace
@@ -97,8 +99,8 @@ DiarizationScore::bestAssignment(const std::vector<std::vector<std::int64_t>>& m
 
 DiarizationScore DiarizationScore::compute(const std::vector<LabelledSegment>& reference,
                                            const std::vector<SpeakerTurn>& hypothesis, double step) {
-    const auto labels = Spans::distinct(reference, &LabelledSegment::label);
-    const auto numbers = Spans::distinct(hypothesis, &SpeakerTurn::speaker);
+    const auto expectedLabels = Spans::distinct(reference, &LabelledSegment::label);
+    const auto foundNumbers = Spans::distinct(hypothesis, &SpeakerTurn::speaker);
     double end = 0;
     for (const LabelledSegment& segment : reference) end = std::max(end, segment.end);
     for (const SpeakerTurn& turn : hypothesis) end = std::max(end, turn.end);
@@ -115,9 +117,9 @@ DiarizationScore DiarizationScore::compute(const std::vector<LabelledSegment>& r
     std::vector<Stretch> expected, found;
     for (const LabelledSegment& segment : reference)
         expected.push_back(
-            {frameAt(segment.start), frameAt(segment.end), Spans::indexOf(segment.label, labels)});
+            {frameAt(segment.start), frameAt(segment.end), Spans::indexOf(segment.label, expectedLabels)});
     for (const SpeakerTurn& turn : hypothesis)
-        found.push_back({frameAt(turn.start), frameAt(turn.end), Spans::indexOf(turn.speaker, numbers)});
+        found.push_back({frameAt(turn.start), frameAt(turn.end), Spans::indexOf(turn.speaker, foundNumbers)});
 
     // The speakers change only where a stretch begins or ends. So all frames between two such changes are
     // counted at once.
@@ -125,28 +127,34 @@ DiarizationScore DiarizationScore::compute(const std::vector<LabelledSegment>& r
     for (const auto* stretches : {&expected, &found})
         for (const Stretch& stretch : *stretches) changes.insert({stretch.first, stretch.end});
     // For each speaker of the reference (row) and each one found (column): scored frames in which both talk.
-    std::vector<std::vector<std::int64_t>> sharedFrames(labels.size(),
-                                                        std::vector<std::int64_t>(numbers.size()));
+    std::vector<std::vector<std::int64_t>> sharedFrames(expectedLabels.size(),
+                                                        std::vector<std::int64_t>(foundNumbers.size()));
     std::int64_t scored = 0, missed = 0;
     for (auto change = changes.begin(); change != changes.end(); ++change) {
         const auto next = std::next(change);
         if (next == changes.end()) break;
-        const auto talking = talkingAt(*change, expected);
-        if (talking.size() != 1) continue;
+        const auto rightSpeakers = speakersAt(*change, expected);
+        if (rightSpeakers.size() != 1) continue;
         const std::int64_t count = *next - *change;
         scored += count;
-        const auto heard = talkingAt(*change, found);
-        if (heard.empty()) missed += count;
-        for (const std::size_t column : heard) sharedFrames[*talking.begin()][column] += count;
+        const auto foundSpeakers = speakersAt(*change, found);
+        if (foundSpeakers.empty()) missed += count;
+        for (const std::size_t column : foundSpeakers) sharedFrames[*rightSpeakers.begin()][column] += count;
     }
 
     const Assignment assignment = bestAssignment(sharedFrames);
     const auto share = [&](std::int64_t count) {
         return static_cast<double>(count) / static_cast<double>(std::max<std::int64_t>(scored, 1));
     };
-    DiarizationScore score{share(assignment.total), share(scored - missed - assignment.total), share(missed),
-                           static_cast<int>(labels.size()), static_cast<int>(numbers.size())};
-    for (const auto& [row, column] : assignment.pairs) score.mapping[labels[row]] = numbers[column];
+    const std::int64_t correct = assignment.total, confused = scored - missed - correct;
+    DiarizationScore score{.correct = share(correct),
+                           .confused = share(confused),
+                           .missed = share(missed),
+                           .referenceSpeakers = static_cast<int>(expectedLabels.size()),
+                           .foundSpeakers = static_cast<int>(foundNumbers.size()),
+                           .mapping = {}};
+    for (const auto& [row, column] : assignment.pairs)
+        score.mapping[expectedLabels[row]] = foundNumbers[column];
     return score;
 }
 

@@ -11,19 +11,19 @@
 
 namespace lavena {
 
-/// Measures how well the speaker turns that were found agree with a reference. Both are divided into short
-/// frames and compared frame by frame. Frames count only if the reference has exactly one speaker in them.
+/// Measures how well a diarizer has found out who speaks when, by comparing its turns with a reference. Time
+/// is divided into short frames, of which only those with exactly one speaker in the reference count.
 struct DiarizationScore {
-    double correct = 0;  ///< share of frames in which the right speaker talks, according to `mapping`
-    double confused = 0; ///< share of frames in which only other speakers talk
-    double missed = 0;   ///< share of frames in which nobody talks
+    double correct = 0;  ///< share of frames for which the right speaker was found, according to `mapping`
+    double confused = 0; ///< share of frames for which only wrong speakers were found
+    double missed = 0;   ///< share of frames for which no speaker was found
     int referenceSpeakers = 0;
     int foundSpeakers = 0;
     std::map<std::string, int> mapping; ///< reference label to speaker number; unmatched labels are absent
 
     bool operator==(const DiarizationScore&) const = default;
 
-    /// `step` is the length of a frame in seconds, above 0.
+    /// `hypothesis` has the turns that the diarizer found. `step` is a frame's length in seconds, above 0.
     static DiarizationScore compute(const std::vector<LabelledSegment>& reference,
                                     const std::vector<SpeakerTurn>& hypothesis, double step);
 

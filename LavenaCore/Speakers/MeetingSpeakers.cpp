@@ -13,7 +13,8 @@ namespace {
 
 using platform::text::Space;
 
-/// The most turns that are examined to find a speaker. This keeps it fast in long meetings.
+/// How many turns are examined, going back from a given time, to find who talks. This keeps it fast in long
+/// meetings. Earlier turns have usually ended long before.
 constexpr std::size_t maxExaminedTurns = 16;
 constexpr double shortestWordSeconds = 0.01; // assumed for words without a duration
 constexpr double aroundWordSeconds = 0.5;    // how far around a word to look if nobody talks during it
@@ -45,7 +46,7 @@ std::optional<int> MeetingSpeakers::speaker(double from, double to) const {
     if (!(from < to)) return std::nullopt;
     const auto firstLater = std::partition_point(turns.begin(), turns.end(),
                                                  [to](const SpeakerTurn& turn) { return turn.start < to; });
-    // Add up how long each speaker talks, beginning with the latest turn.
+    // Add up how long each speaker talks. Go back from the latest turn, because only some turns are examined.
     const auto count = std::min(maxExaminedTurns, static_cast<std::size_t>(firstLater - turns.begin()));
     std::map<int, double> seconds;
     for (auto turn = firstLater; turn != firstLater - static_cast<std::ptrdiff_t>(count);) {
@@ -142,8 +143,10 @@ std::vector<MeetingSpeakers::Summary> MeetingSpeakers::summaries(const std::vect
 std::map<int, std::optional<std::string>> changedNames(std::map<int, std::optional<std::string>> typed,
                                                        const std::map<int, std::string>& stored) {
     std::erase_if(typed, [&](const auto& entry) {
-        const auto known = stored.find(entry.first);
-        return entry.second == (known != stored.end() ? std::optional(known->second) : std::nullopt);
+        const auto& [speaker, typedName] = entry;
+        const auto found = stored.find(speaker);
+        const auto storedName = found != stored.end() ? std::optional(found->second) : std::nullopt;
+        return typedName == storedName;
     });
     return typed;
 }

@@ -14,7 +14,7 @@
 
 namespace lavena {
 
-/// Who speaks when on the others' side of a meeting, as far as that is known.
+/// Which of the other people in a meeting speaks when, as far as that is known.
 struct MeetingSpeakers {
     std::vector<SpeakerTurn> turns; ///< sorted by start
     double coveredUntil = 0;        ///< seconds of the meeting whose speakers are known
@@ -33,7 +33,7 @@ struct MeetingSpeakers {
     /// A part of a segment that one speaker says.
     struct Piece {
         double start = 0, end = 0;
-        std::optional<int> speaker; ///< empty for the user, and for an unknown speaker
+        std::optional<int> speaker; ///< empty for the user (see Segment::speaker) and an unknown speaker
         std::string text;
         bool operator==(const Piece&) const = default;
     };
@@ -57,9 +57,9 @@ struct MeetingSpeakers {
     /// How much one speaker says.
     struct Summary {
         int speaker = 0;
-        int pieces = 0;
-        double seconds = 0;
-        std::string first; ///< text of the speaker's first piece
+        int pieces = 0;     ///< number of pieces (see Piece) that the speaker says
+        double seconds = 0; ///< how long the speaker talks in total
+        std::string first;  ///< text of the speaker's first piece
         bool operator==(const Summary&) const = default;
     };
     /// Returns a summary of each speaker who occurs in a piece, sorted by number.

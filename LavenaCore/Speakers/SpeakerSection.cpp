@@ -24,12 +24,12 @@ constexpr Text hint{
     "Wpisz imię po znaku =, zapisz plik. To samo imię przy dwóch numerach łączy ich w jedną osobę.",
     "Type a name after =, then save the file. The same name on two numbers merges them into one person.",
 };
-constexpr Text utterances{"wypowiedzi", "utterances"};
-constexpr Text about{"ok.", "about"};
-constexpr Text first{"pierwsza", "first"};
+constexpr Text utterancesLabel{"wypowiedzi", "utterances"};
+constexpr Text aboutLabel{"ok.", "about"};
+constexpr Text firstLabel{"pierwsza", "first"};
 constexpr Text openQuote{"„", "\""}, closeQuote{"”", "\""};
 
-constexpr std::size_t maxFirstTextCharacters = 80;
+constexpr std::size_t maxFirstTextCharacters = 80; // of what a speaker says first
 constexpr std::size_t maxNameCharacters = 60;
 
 /// Returns whether the line is the section's heading. Accepts it in any language, because the user may have
@@ -50,8 +50,8 @@ platform::Regex entryPattern() {
         words.emplace_back(speaker.in(language));
         words.push_back(TextFolding::fold(words.back()));
     }
-    return platform::Regex(R"(^(?:[-*+]\s+)?\**(?:)" + platform::text::joined(words, "|") +
-                               R"()\s+(\d{1,3})\**\s*[=＝]\s*(.*)$)",
+    const std::string anyWord = "(?:" + platform::text::joined(words, "|") + ")";
+    return platform::Regex(R"(^(?:[-*+]\s+)?\**)" + anyWord + R"(\s+(\d{1,3})\**\s*[=＝]\s*(.*)$)",
                            {.ignoreCase = true});
 }
 
@@ -83,6 +83,7 @@ std::string withoutDecoration(std::string_view text) {
                std::u32string_view(U"*_`\"„”“'").find(codePoint) != std::u32string_view::npos;
     };
     const std::u32string all = platform::utf8::codePoints(text);
+    // No name begins with a joiner, but Malayalam names, for example, may end with one.
     const auto begin = std::find_if_not(all.begin(), all.end(), [&](char32_t codePoint) {
         return isDecoration(codePoint) || isJoiner(codePoint);
     });
@@ -101,7 +102,7 @@ std::optional<Entry> entryIn(const std::string& line) {
         const auto match = pattern.first(line);
         if (!match) return std::nullopt;
         const auto number = platform::numbers::parseInteger(match->groups[0]->in(line));
-        if (!number) return std::nullopt; // the digits belong to another script
+        if (!number) return std::nullopt; // digits of another writing system, such as Arabic
         return Entry{static_cast<int>(*number), withoutDecoration(match->groups[1]->in(line))};
     } catch (const platform::RegexError&) {
         return std::nullopt; // the line has several megabytes, so it isn't an entry
@@ -119,8 +120,9 @@ std::string markdown(const std::vector<MeetingSpeakers::Summary>& summaries,
         std::string words = platform::text::joined(platform::text::lines(summary.first), " ");
         if (platform::text::characterCount(words) > maxFirstTextCharacters)
             words = std::string(platform::text::prefix(words, maxFirstTextCharacters - 1)) + "…";
-        text += fmt::format("\n  {}: {} · {} {} · {}: {}{}{}\n", utterances.in(language), summary.pieces,
-                            about.in(language), duration(summary.seconds), first.in(language),
+        // For example: utterances: 12 · about 3 min · first: "Good morning."
+        text += fmt::format("\n  {}: {} · {} {} · {}: {}{}{}\n", utterancesLabel.in(language), summary.pieces,
+                            aboutLabel.in(language), duration(summary.seconds), firstLabel.in(language),
                             openQuote.in(language), words, closeQuote.in(language));
     }
     return text;
@@ -128,19 +130,19 @@ std::string markdown(const std::vector<MeetingSpeakers::Summary>& summaries,
 
 std::map<int, std::optional<std::string>> names(std::string_view file) {
     std::map<int, std::optional<std::string>> names;
-    bool isInside = false;
+    bool isInSection = false;
     for (const std::string_view whole : platform::text::lines(file)) {
         const std::string_view line = platform::text::trimmed(whole, Space::blanks);
         if (line.starts_with('#')) {
-            isInside = isHeading(line);
+            isInSection = isHeading(line);
             continue;
         }
-        if (!isInside) continue;
+        if (!isInSection) continue;
         const auto entry = entryIn(withoutInvisible(line));
         if (!entry) continue;
-        std::optional<std::string>& known = names[entry->speaker];
-        known.reset();
-        if (!entry->name.empty()) known = platform::text::prefix(entry->name, maxNameCharacters);
+        std::optional<std::string>& name = names[entry->speaker];
+        name.reset();
+        if (!entry->name.empty()) name = platform::text::prefix(entry->name, maxNameCharacters);
     }
     return names;
 }
@@ -152,34 +154,35 @@ bool hasNotes(std::string_view file) {
     };
     const auto isDetails = [](std::string_view line) {
         return std::ranges::any_of(allLanguages, [line](Language language) {
-            return line.starts_with(std::string(utterances.in(language)) + ": ") &&
+            return line.starts_with(std::string(utterancesLabel.in(language)) + ": ") &&
                    line.ends_with(closeQuote.in(language));
         });
     };
-    bool isInside = false;
-    int last = 0, lastWithDetails = 0;
+    bool isInSection = false;
+    int lastEntry = 0, lastEntryWithDetails = 0; // the speakers' numbers
     for (const std::string_view whole : platform::text::lines(file)) {
         const std::string_view trimmed = platform::text::trimmed(whole, Space::blanks);
         if (isHeading(trimmed)) {
-            isInside = true;
+            isInSection = true;
             continue;
         }
-        if (!isInside || trimmed.empty()) continue;
+        if (!isInSection || trimmed.empty()) continue;
         const std::string line = withoutInvisible(trimmed);
         if (const auto entry = entryIn(line)) {
-            // Text after the name makes it too long, and would be cut off when the file is written again.
+            // The user has typed more than a name. The end would be lost when the file is written again.
             if (platform::text::characterCount(entry->name) > maxNameCharacters) return true;
-            if (entry->speaker <= last) return true; // a number occurs twice or out of order
-            last = entry->speaker;
+            if (entry->speaker <= lastEntry) return true; // a number occurs twice or out of order
+            lastEntry = entry->speaker;
         } else if (isDetails(line)) {
-            lastWithDetails = last;
+            lastEntryWithDetails = lastEntry;
         } else if (!isHint(line)) {
             return true;
         }
     }
-    // Lavena writes a line of details below each entry. If the last entry has none but an earlier one does,
-    // the user has added that entry. If no entry has any, the user has only tidied up.
-    return lastWithDetails > 0 && last > lastWithDetails;
+    // Lavena writes a line of details below each entry. If all of these lines are missing, the user has only
+    // tidied up. But if just the last entry has none, the user has added that entry.
+    const bool isTidiedUp = lastEntryWithDetails == 0;
+    return !isTidiedUp && lastEntry > lastEntryWithDetails;
 }
 
 std::string transcriptPart(std::string_view file) {

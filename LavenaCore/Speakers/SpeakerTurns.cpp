@@ -19,8 +19,8 @@ std::vector<SpeakerTurn> numbered(const std::vector<LabelledSegment>& segments, 
     std::map<std::string_view, int> numbers;
     std::vector<SpeakerTurn> turns;
     for (const LabelledSegment& segment : sorted) {
-        const int speaker =
-            numbers.try_emplace(segment.label, static_cast<int>(numbers.size()) + 1).first->second;
+        const int nextNumber = static_cast<int>(numbers.size()) + 1; // if the label is new
+        const int speaker = numbers.try_emplace(segment.label, nextNumber).first->second;
         if (!turns.empty() && turns.back().speaker == speaker && segment.start - turns.back().end <= mergeGap)
             turns.back().end = std::max(turns.back().end, segment.end);
         else
@@ -68,7 +68,7 @@ std::vector<SpeakerTurn> relabel(const std::vector<SpeakerTurn>& turns,
         numbers[found[column]] = previous[row];
     std::vector<SpeakerTurn> sorted = turns;
     Spans::sortByStart(sorted);
-    // New speakers who match no previous one get the next free numbers.
+    // New speakers who match no previous one get the next free numbers. `previous` is sorted.
     int next = previous.back() + 1;
     for (const SpeakerTurn& turn : sorted)
         if (numbers.try_emplace(turn.speaker, next).second) ++next;

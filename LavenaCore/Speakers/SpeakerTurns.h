@@ -7,7 +7,7 @@
 
 namespace lavena {
 
-/// A stretch of a meeting in which one speaker on the others' side talks.
+/// A stretch of a meeting in which somebody other than the user talks.
 struct SpeakerTurn {
     double start = 0, end = 0; ///< seconds from the start of the meeting or file
     int speaker = 0;           ///< the speaker's number, from 1

@@ -39,6 +39,7 @@ Database::Database(const platform::Path& path, bool readOnly) : path_(path) {
     if (!readOnly && path.has_parent_path()) platform::files::createFolder(path.parent_path());
     const bool isNew = !platform::files::exists(path);
     if (!readOnly) open(path, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE);
+    // SQLite also opens a file to which it can't write.
     if (readOnly || isReadOnly()) {
         openForReading();
     } else if (isNew) {
@@ -61,13 +62,13 @@ void Database::open(const std::string& name, int flags) {
                                nullptr, nullptr, nullptr);
 }
 
-/// Opens the database for reading. Even then, SQLite creates files beside it. If that isn't possible, the
-/// database is opened as immutable, which needs no such files. That isn't done if there is a journal
-/// ("-wal"), because the latest transcripts are in the journal and would be missing.
+/// Opens the database for reading. Even then, SQLite creates files beside it for the first query. If it
+/// can't, the database is opened as immutable, which needs no such files. That isn't done if there is a
+/// journal ("-wal"), because the latest transcripts are in the journal and would be missing.
 void Database::openForReading() {
     open(path_, SQLITE_OPEN_READONLY);
-    const char* anything = "SELECT 1 FROM sqlite_master LIMIT 1";
-    isImmutable_ = sqlite3_exec(handle_.get(), anything, nullptr, nullptr, nullptr) == SQLITE_CANTOPEN &&
+    const char* anyQuery = "SELECT 1 FROM sqlite_master LIMIT 1";
+    isImmutable_ = sqlite3_exec(handle_.get(), anyQuery, nullptr, nullptr, nullptr) == SQLITE_CANTOPEN &&
                    !platform::files::exists(path_.string() + "-wal");
     if (isImmutable_)
         open(platform::Url::ofFile(std::filesystem::absolute(path_).string()) + "?immutable=1",
@@ -77,7 +78,7 @@ void Database::openForReading() {
 bool Database::isReadOnly() const { return sqlite3_db_readonly(handle_.get(), "main") == 1; }
 
 void Database::reopenIfImmutable() {
-    if (isImmutable_) openForReading();
+    if (isImmutable_) openForReading(); // or SQLite wouldn't notice other programs' changes
 }
 
 void Database::execute(const char* sql) {
@@ -99,8 +100,8 @@ void Database::executeWithRetry(const char* sql) {
     }
 }
 
-void Database::run(const char* begin, const std::function<void()>& body) {
-    execute(begin);
+void Database::run(const char* beginStatement, const std::function<void()>& body) {
+    execute(beginStatement);
     try {
         body();
         execute("COMMIT");

@@ -46,7 +46,7 @@ private:
     friend class Statement;
     void open(const std::string& name, int flags);
     void openForReading();
-    void run(const char* begin, const std::function<void()>& body);
+    void run(const char* beginStatement, const std::function<void()>& body);
     [[noreturn]] void fail() const;
 
     struct Close {

@@ -130,7 +130,8 @@ std::string encoded(const std::vector<TimedWord>& words) {
     }
 }
 
-/// Returns the words from their JSON, or nothing if it can't be read. The other segments then keep theirs.
+/// Returns a segment's words from their JSON, or nothing if it can't be read. Doesn't throw, because the
+/// caller goes on with the other segments.
 std::optional<std::vector<TimedWord>> decoded(const std::string& text) {
     try {
         const auto json = platform::Json::parse(text);
@@ -170,11 +171,12 @@ TranscriptStore::TranscriptStore(const platform::Path& path, bool readOnly)
 TranscriptStore::~TranscriptStore() = default;
 
 bool TranscriptStore::exists(const platform::Path& path) {
-    // A file with a rollback journal ("-journal") has an unfinished transaction. Either another program is
-    // just creating the tables, or it was killed while doing so. Only a writer can wait for it, or undo its
-    // changes.
+    // Only the first change to a new database uses a rollback journal ("-journal"); later ones use another
+    // kind ("-wal"). So if there is such a journal, another program is just creating the database, or was
+    // killed while doing so. Only a writer can wait for that program, or undo its changes.
     if (!platform::files::exists(path) || platform::files::exists(path.string() + "-journal")) return false;
-    Database database(path, true);
+    constexpr bool readOnly = true;
+    Database database(path, readOnly);
     return Statement(database, "SELECT 1 FROM sqlite_master WHERE name = 'meetings'").step();
 }
 
@@ -212,7 +214,8 @@ void TranscriptStore::deleteMeeting(std::int64_t id) {
     const auto guard = lockForWriting();
     database_->transaction([&] {
         // SQLite overwrites what it deletes. But a deletion may make it move rows within the file, and it
-        // doesn't overwrite the places where they were before. So the text is replaced with zeros first.
+        // doesn't overwrite the places where they were before. So the text is replaced with zeros first. That
+        // takes an INSERT, because triggers forbid an UPDATE of these two tables.
         Statement(*database_,
                   "INSERT OR REPLACE INTO segment_words "
                   "SELECT segment_id, zeroblob(length(CAST(words AS BLOB))) FROM segment_words "
@@ -230,9 +233,10 @@ void TranscriptStore::deleteMeeting(std::int64_t id) {
 }
 
 bool TranscriptStore::truncateJournal() {
-    if (readOnly_) return true;
+    if (readOnly_) return true; // emptying it is up to the writers
     // This needs a connection of its own. The store's would be locked, and hold up an ongoing meeting.
-    Database own(path_, false);
+    constexpr bool readOnly = false;
+    Database own(path_, readOnly);
     own.execute("PRAGMA busy_timeout=0");
     // Most of the work runs alongside writers; only the last step locks them out.
     own.execute("PRAGMA wal_checkpoint(PASSIVE)");
@@ -370,13 +374,14 @@ std::map<int, std::string> TranscriptStore::speakerNames(std::int64_t meetingId)
     return readNames(*database_, meetingId);
 }
 
-MeetingSpeakers TranscriptStore::readSpeakers(std::int64_t meetingId, const std::vector<Segment>* shown) {
+MeetingSpeakers TranscriptStore::readSpeakers(std::int64_t meetingId,
+                                              const std::vector<Segment>* onlySegments) {
     std::string condition;
     std::vector<Argument> arguments{meetingId};
     std::string ids;
-    if (shown) {
+    if (onlySegments) {
         platform::Json::Array list;
-        for (const Segment& segment : *shown)
+        for (const Segment& segment : *onlySegments)
             if (segment.meetingId == meetingId) list.emplace_back(segment.id);
         ids = platform::Json(std::move(list)).write();
         condition = " AND s.id IN (SELECT value FROM json_each(?))";
@@ -409,9 +414,9 @@ MeetingSpeakers TranscriptStore::readSpeakers(std::int64_t meetingId, const std:
     return speakers;
 }
 
-MeetingSpeakers TranscriptStore::speakers(std::int64_t meetingId, const std::vector<Segment>* shown) {
+MeetingSpeakers TranscriptStore::speakers(std::int64_t meetingId, const std::vector<Segment>* onlySegments) {
     try {
-        return readSpeakers(meetingId, shown);
+        return readSpeakers(meetingId, onlySegments);
     } catch (const StoreError& error) {
         logFailure("No speakers of meeting " + std::to_string(meetingId), error);
         return {};
@@ -427,7 +432,7 @@ std::set<std::int64_t> TranscriptStore::diarizedMeetingIds() {
         return ids;
     } catch (const StoreError& error) {
         logFailure("No diarized meetings", error);
-        return {};
+        return {}; // as if there were none
     }
 }
 

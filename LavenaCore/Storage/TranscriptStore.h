@@ -29,9 +29,9 @@ public:
     Case kind;
 };
 
-/// The database of all meetings and their transcripts. A process needs only one store. Thread-safe: one
-/// operation runs at a time. Several programs may use the file at once. A writer waits up to two seconds for
-/// another.
+/// The database of all meetings and their transcripts. Each utterance is stored as a Segment. A process needs
+/// only one store. Thread-safe: one operation runs at a time. Several programs may use the file at once. A
+/// writer waits up to two seconds for another.
 ///
 /// Every function throws StoreError unless stated otherwise. Writing to a read-only store throws `readOnly`.
 class TranscriptStore {
@@ -52,15 +52,14 @@ public:
     const platform::Path& path() const { return path_; }
 
     Meeting createMeeting(std::string_view title, platform::Date startedAt);
-    /// The next three functions do nothing if there is no meeting with that id.
-    void endMeeting(std::int64_t id, platform::Date at);
-    void renameMeeting(std::int64_t id, std::string_view title);
-    /// Deletes everything that belongs to the meeting. Its text remains in SQLite's journal, a file with the
-    /// latest changes, until that is emptied.
+    void endMeeting(std::int64_t id, platform::Date at);         ///< does nothing for an unknown id
+    void renameMeeting(std::int64_t id, std::string_view title); ///< does nothing for an unknown id
+    /// Deletes everything that belongs to the meeting, if there is one with this id. Its text remains in
+    /// SQLite's journal, a file with the latest changes, until that is emptied.
     void deleteMeeting(std::int64_t id);
     /// Empties SQLite's journal, which otherwise remains for as long as any program has the database open.
-    /// Returns false if somebody is reading or writing, because others shouldn't have to wait for this. Does
-    /// nothing if the store is read-only.
+    /// Returns false if another task or program is using the database, because it shouldn't have to wait for
+    /// this. Does nothing if the store is read-only.
     bool truncateJournal();
 
     std::optional<Meeting> meeting(std::int64_t id);
@@ -82,22 +81,22 @@ public:
     std::int64_t segmentCount(std::int64_t meetingId);
     std::int64_t lastSegmentId(std::int64_t meetingId); ///< 0 if there are none
 
-    /// Replaces the meeting's speaker turns with those of a new diarization pass, in one transaction.
-    /// `coveredUntil` is how many seconds of the meeting the pass covers. `final` marks the last pass.
+    /// Stores who speaks when in a meeting, in place of what was stored before. `coveredUntil` tells up to
+    /// which second of the meeting that is known. `final` marks the last analysis of the meeting.
     void replaceSpeakerTurns(std::int64_t meetingId, const std::vector<SpeakerTurn>& turns,
                              double coveredUntil, bool final);
     /// Sets the speakers' names by number; an empty value removes a name. Returns whether anything changed.
     bool setSpeakerNames(std::int64_t meetingId, const std::map<int, std::optional<std::string>>& names);
     std::map<int, std::string> speakerNames(std::int64_t meetingId);
 
-    /// Returns the meeting's speakers, for displaying a transcript. If `shown` is given, reads only the words
-    /// of these segments, because a long meeting has tens of thousands of words. Never throws: a failed read
-    /// is logged, and the meeting appears to have no speakers.
-    MeetingSpeakers speakers(std::int64_t meetingId, const std::vector<Segment>* shown = nullptr);
-    /// Does the same, but throws if the read fails. Meant for transcript files, which would otherwise lose
-    /// the speakers' names.
-    MeetingSpeakers readSpeakers(std::int64_t meetingId, const std::vector<Segment>* shown = nullptr);
-    /// Returns the meetings that have been through a diarization pass. Never throws; a failed read is logged.
+    /// Returns the meeting's speakers, and the times of all words, by which segments are divided between
+    /// speakers. With `onlySegments`, returns only the words of these segments, which is faster. Never
+    /// throws: a failed read is logged, and the meeting appears to have no speakers.
+    MeetingSpeakers speakers(std::int64_t meetingId, const std::vector<Segment>* onlySegments = nullptr);
+    /// Returns the same as speakers(), but throws if the read fails. Meant for transcript files, which would
+    /// otherwise lose the speakers' names.
+    MeetingSpeakers readSpeakers(std::int64_t meetingId, const std::vector<Segment>* onlySegments = nullptr);
+    /// Returns the meetings whose speakers have been told apart. Never throws; a failed read is logged.
     std::set<std::int64_t> diarizedMeetingIds();
 
 private:

@@ -7,11 +7,12 @@ namespace lavena {
 
 /// Facts about an installation that support staff need. All texts are ready to print.
 struct DiagnosticsInfo {
-    std::string appVersion, build, macOS, hardware; ///< `macOS` names the operating system, whichever it is
+    /// Despite its name, `macOS` is the name and version of any operating system.
+    std::string appVersion, build, macOS, hardware;
     std::string speechModel, modelStatus, language;
     std::string microphone, systemAudio; ///< states of the permissions
     bool autoRecord = false;
-    int autoAppsCount = 0;
+    int autoAppsCount = 0; ///< number of applications whose calls are transcribed automatically
     bool identifySpeakers = false;
     std::string chatEngine;
     bool hasAPIKey = false;

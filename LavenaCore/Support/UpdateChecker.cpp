@@ -17,7 +17,8 @@ std::optional<AppVersion> AppVersion::parse(std::string_view text) {
     AppVersion version;
     const auto trimmed = platform::text::trimmed(text, platform::text::Space::blanks);
     for (const std::string_view piece : platform::text::split(trimmed, ".")) {
-        const auto part = platform::numbers::parseInteger(piece, true);
+        constexpr bool allowPlus = true; // harmless: "1.+2" means 1.2
+        const auto part = platform::numbers::parseInteger(piece, allowPlus);
         if (!part || *part < 0) return std::nullopt;
         version.parts.push_back(*part);
     }

@@ -30,7 +30,8 @@ struct AppVersion {
     bool operator==(const AppVersion& other) const { return (*this <=> other) == 0; }
 };
 
-/// The newest version, as described by the update feed.
+/// The newest version, as described by the update feed. `minimumMacOS` is the system that its edition for
+/// macOS needs, so Lavena ignores it on Linux.
 struct UpdateInfo {
     std::string version, url;
     std::optional<std::string> notes, minimumMacOS, releaseDate;
@@ -60,7 +61,8 @@ public:
     explicit UpdateChecker(std::string feed = defaultFeed(), HTTPTransport transport = {});
     static std::string defaultFeed();
 
-    /// Throws platform::HttpError (`badAnswer` if the status isn't 200) and platform::JsonError.
+    /// Compares the newest version with the current one. `macOS` is the version of the running system. Throws
+    /// platform::HttpError (`badAnswer` if the status isn't 200) and platform::JsonError.
     UpdateCheckResult check(std::string_view currentVersion,
                             platform::host::Version macOS = platform::host::systemVersion()) const;
     /// Compares a feed entry with the current version. An invalid entry counts as up to date, and so does one

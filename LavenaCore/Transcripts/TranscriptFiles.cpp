@@ -23,20 +23,20 @@ std::string_view trimmed(std::string_view title) {
     return title.substr(begin, title.find_last_not_of(" .-") - begin + 1);
 }
 
-/// Returns the title as part of a file name, cut to at most `bytes`.
-std::string cleaned(std::string title, std::size_t bytes) {
+/// Returns the title as part of a file name.
+std::string cleaned(std::string title, std::size_t maxBytes) {
     for (char& byte : title)
         if (std::string_view(":/\\\n\r\t").find(byte) != std::string_view::npos) byte = '-';
     std::vector<std::string_view> words = platform::text::split(title, " ");
     std::erase(words, "");
     const std::string spaced = platform::text::joined(words, " ");
     std::string_view cut = platform::text::prefix(spaced, maxTitleCharacters);
-    while (cut.size() > bytes) cut = platform::text::droppingLast(cut, 1);
+    while (cut.size() > maxBytes) cut = platform::text::droppingLast(cut, 1);
     return std::string(trimmed(cut));
 }
 
-/// Replaces characters that some disks refuse in file names, such as those formatted for cameras or for other
-/// operating systems. "Why?" becomes "Why-".
+/// Replaces the characters that a disk may refuse in file names if it was formatted for a camera or another
+/// operating system. "Why?" becomes "Why-". cleaned() has already replaced ":" and "\".
 std::string portable(std::string name) {
     for (char& byte : name)
         if (static_cast<unsigned char>(byte) < ' ' ||
@@ -45,13 +45,14 @@ std::string portable(std::string name) {
     return name;
 }
 
-/// Returns whether a system error may mean that the disk can't store a file's name.
+/// Returns whether this system error may mean that the disk refuses a file's name. The drivers of such disks
+/// report it with different errors.
 bool isRefusedName(int number) { return number == EINVAL || number == ENOENT || number == EPERM; }
 
-/// Runs the operation with the given file. If the disk refuses its name, runs it again with the portable one.
-/// Returns the path that was accepted.
+/// Runs the operation with the given file. If the disk refuses the file's name, runs the operation again with
+/// the portable name. Returns the path with which it succeeded.
 template<class Operation>
-platform::Path withAcceptedName(const platform::Path& file, const Operation& operation) {
+platform::Path withPortableNameIfRefused(const platform::Path& file, const Operation& operation) {
     try {
         operation(file);
     } catch (const platform::FileError& error) {
@@ -84,9 +85,9 @@ std::string fileName(const Meeting& meeting) {
     const std::string start = replacing(meeting.clockTime(meeting.startedAt), "T", " ");
     const std::string date = replacing(start, ":", "-");
     // The application's own titles end with the start time, which is already in the name.
-    const std::string minute = start.substr(0, start.rfind(':'));
-    const std::string title = cleaned(replacing(meeting.title, minute, ""),
-                                      maxNameBytes - date.size() - std::string_view(" .md").size());
+    const std::string startWithoutSeconds = start.substr(0, start.rfind(':'));
+    const std::size_t maxTitleBytes = maxNameBytes - date.size() - std::string_view(" .md").size();
+    const std::string title = cleaned(replacing(meeting.title, startWithoutSeconds, ""), maxTitleBytes);
     return date + (title.empty() ? "" : " " + title) + ".md";
 }
 
@@ -106,7 +107,7 @@ std::optional<platform::Path> write(std::string_view text, const platform::Path&
     files::createFolder(file.parent_path());
     files::removeStaleTemporaryFiles(file.parent_path());
     bool isWritten = false;
-    const platform::Path written = withAcceptedName(file, [&](const platform::Path& target) {
+    const platform::Path written = withPortableNameIfRefused(file, [&](const platform::Path& target) {
         isWritten = files::write(target, text, [&] { return files::readIfPresent(target) == before; });
     });
     return isWritten ? std::optional(written) : std::nullopt;
@@ -116,10 +117,10 @@ platform::Path rename(const platform::Path& file, const Meeting& meeting) {
     const platform::Path folder = file.parent_path();
     const std::string before = file.filename(), after = fileName(meeting);
     if (before == after || before == portable(after)) return file;
-    const bool isSameFile = platform::text::lowercased(before) == platform::text::lowercased(after);
+    const bool differsOnlyInCase = platform::text::lowercased(before) == platform::text::lowercased(after);
     try {
-        return withAcceptedName(folder / after, [&](const platform::Path& target) {
-            if (isSameFile && platform::files::exists(target))
+        return withPortableNameIfRefused(folder / after, [&](const platform::Path& target) {
+            if (differsOnlyInCase && platform::files::exists(target))
                 moveVia(folder / (".lavena-rename-" + platform::uuid() + ".md"), file, target);
             else
                 platform::files::move(file, target);

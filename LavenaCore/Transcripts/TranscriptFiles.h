@@ -22,9 +22,8 @@ platform::Path file(const Meeting& meeting, const platform::Path& folder);
 /// Writes the file atomically and returns its path. Creates its folder if necessary, and removes temporary
 /// files that interrupted writes have left there. Throws platform::FileError.
 ///
-/// `before` is the text that the file should have until now, or nothing if there should be no file. If the
-/// file has another text, somebody has edited it in the meantime. Then it is left as it is, and nothing is
-/// returned.
+/// `before` is the file's text as the caller last read it, or nothing if there was no file. If the file has
+/// another text now, somebody has edited it in the meantime: it is left as it is, and nothing is returned.
 std::optional<platform::Path> write(std::string_view text, const platform::Path& file,
                                     const std::optional<std::string>& before = {});
 

@@ -14,7 +14,8 @@ namespace lavena {
 namespace {
 
 constexpr Text me{"Ja", "Me"}, others{"Rozmówcy", "Others"};
-constexpr Text start{"Start", "Start"}, end{"Koniec", "End"}, transcript{"Transkrypcja", "Transcript"};
+constexpr Text startLabel{"Start", "Start"}, endLabel{"Koniec", "End"};
+constexpr Text transcriptHeading{"Transkrypcja", "Transcript"};
 
 } // namespace
 
@@ -42,6 +43,7 @@ std::vector<std::string> TranscriptFormatter::lines(const Segment& segment) cons
     return lines;
 }
 
+/// Despite its name, returns several lines if several people speak in the segment.
 std::string TranscriptFormatter::line(const Segment& segment) const {
     return platform::text::joined(lines(segment), "\n");
 }
@@ -57,9 +59,9 @@ std::string TranscriptFormatter::markdown(const Meeting& meeting,
     const auto dateLine = [&](const Text& label, platform::Date date) {
         return fmt::format("- {}: {}\n", label.in(language), meeting.clockTime(date));
     };
-    std::string text = "# " + meeting.title + "\n\n" + dateLine(start, meeting.startedAt);
-    if (meeting.endedAt) text += dateLine(end, *meeting.endedAt);
-    text += fmt::format("\n## {}\n\n", transcript.in(language));
+    std::string text = "# " + meeting.title + "\n\n" + dateLine(startLabel, meeting.startedAt);
+    if (meeting.endedAt) text += dateLine(endLabel, *meeting.endedAt);
+    text += fmt::format("\n## {}\n\n", transcriptHeading.in(language));
     std::vector<std::string> items;
     for (const Segment& segment : segments)
         for (const std::string& line : lines(segment)) items.push_back("- " + line);
@@ -76,7 +78,7 @@ bool TranscriptFormatter::lacksEnd(std::string_view markdown) {
             return head.find(fmt::format("\n- {}: ", label.in(language))) != head.npos;
         });
     };
-    return has(start) && !has(end);
+    return has(startLabel) && !has(endLabel);
 }
 
 } // namespace lavena

@@ -12,7 +12,7 @@
 
 namespace lavena {
 
-/// Formats segments as text for people and AI programs.
+/// Formats segments, the stored utterances of a meeting, as text for people and AI programs.
 struct TranscriptFormatter {
     Language language;
     MeetingSpeakers speakers = {};
@@ -20,13 +20,13 @@ struct TranscriptFormatter {
 
     /// Returns hours, minutes and seconds, such as "01:02:05".
     static std::string timestamp(double seconds);
-    /// Returns the name shown for a speaker. That is the one typed by the user, or else one such as
-    /// "Speaker 2".
+    /// Returns the name shown for a speaker: what the user has typed, or else a name such as "Speaker 2".
     std::string label(Speaker speaker, std::optional<int> number) const;
 
-    /// Returns a line for each piece of the segment, such as "[00:01:10] Rozmówca 2: text".
+    /// Returns a line such as "[00:01:10] Rozmówca 2: text". If several people speak in the segment, returns
+    /// a line for each piece that one of them says.
     std::vector<std::string> lines(const Segment& segment) const;
-    std::string line(const Segment& segment) const; ///< the same lines as one text
+    std::string line(const Segment& segment) const; ///< lines() as one text, with line feeds in between
     std::string text(const std::vector<Segment>& segments) const;
     /// Returns the text of the meeting's transcript file, with dates in the meeting's UTC offset.
     std::string markdown(const Meeting& meeting, const std::vector<Segment>& segments) const;

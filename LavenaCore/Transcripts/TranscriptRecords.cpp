@@ -14,9 +14,9 @@ using platform::Json;
 
 constexpr std::size_t maxRecords = 500; // the window doesn't list more meetings
 
-/// Returns the record as it is stored. A long meeting has hundreds of versions, so only the last one is kept
-/// once the file is finished. The record changed last keeps all, because an editor may still have one of them
-/// open.
+/// Returns the record as it is stored. The file of a long meeting is written hundreds of times. Once it is
+/// finished, only the digest of its last version is kept. But the record that was changed last keeps all
+/// digests, because an editor may still have an earlier version open.
 Json toJson(const TranscriptRecord& record, bool isLatest) {
     std::vector<std::string> versions = record.versions;
     if (!record.isUnfinished && !isLatest && !versions.empty()) versions = {versions.back()};
@@ -27,19 +27,19 @@ Json toJson(const TranscriptRecord& record, bool isLatest) {
         {"isUnfinished", record.isUnfinished},
         {"file", record.file.string()},
         {"versions", versions},
-        {"isBegun", record.lacksEnd},
+        {"isBegun", record.lacksEnd}, // older files have this name, too
     });
 }
 
 TranscriptRecord recordFromJson(const Json& json) {
     const platform::JsonRecord record(json);
-    return {record.required<std::int64_t>("meetingId"),
-            record.required<std::int64_t>("startSeconds"),
-            record.required<int>("offsetSeconds"),
-            record.required<bool>("isUnfinished"),
-            record.required<std::string>("file"),
-            record.required<std::vector<std::string>>("versions"),
-            record.valueOr("isBegun", false)};
+    return {.meetingId = record.required<std::int64_t>("meetingId"),
+            .startSeconds = record.required<std::int64_t>("startSeconds"),
+            .offsetSeconds = record.required<int>("offsetSeconds"),
+            .isUnfinished = record.required<bool>("isUnfinished"),
+            .file = record.required<std::string>("file"),
+            .versions = record.required<std::vector<std::string>>("versions"),
+            .lacksEnd = record.valueOr("isBegun", false)};
 }
 
 std::vector<TranscriptRecord> read(const platform::Path& file) {
@@ -74,7 +74,9 @@ bool TranscriptRecords::markFileNeeded(const Meeting& meeting) {
     TranscriptRecord record = recordOf(meeting);
     record.isUnfinished = record.lacksEnd = true;
     store(record);
-    return failure_ != platform::FileError::Case::noSpace;
+    // If the disk is full, only the record in memory is marked.
+    const bool isDiskFull = failure_ == platform::FileError::Case::noSpace;
+    return !isDiskFull;
 }
 
 void TranscriptRecords::markUnfinished(std::int64_t meetingId, const platform::Path& folder) {
@@ -94,7 +96,7 @@ void TranscriptRecords::remove(std::int64_t meetingId) {
 
 std::vector<std::int64_t> TranscriptRecords::unfinishedMeetings() {
     const std::lock_guard lock(mutex_);
-    if (failure_) write();
+    if (failure_) write(); // tries again
     std::vector<std::int64_t> ids;
     for (const TranscriptRecord& record : records_)
         if (record.isUnfinished) ids.push_back(record.meetingId);
@@ -109,6 +111,7 @@ TranscriptRecord TranscriptRecords::recordOf(const Meeting& meeting) const {
                             platform::calendar::local(meeting.startedAt).offsetSeconds};
     record.lacksEnd = meeting.isOngoing();
     const auto stored = std::ranges::find(records_, meeting.id, &TranscriptRecord::meetingId);
+    // A record with another start belongs to a meeting from an earlier database.
     if (stored != records_.end() && stored->startSeconds == record.startSeconds) return *stored;
     // When clocks are put back in autumn, two meetings may start at the same local time. Each needs a file of
     // its own, and files are named after this time. So the later meeting shows its times a second late.
@@ -129,8 +132,10 @@ void TranscriptRecords::store(const TranscriptRecord& record) {
 
 void TranscriptRecords::write() {
     Json::Array array;
-    for (const TranscriptRecord& record : records_)
-        array.push_back(toJson(record, &record == &records_.back()));
+    for (const TranscriptRecord& record : records_) {
+        const bool isLatest = &record == &records_.back();
+        array.push_back(toJson(record, isLatest));
+    }
     try {
         platform::files::write(file_, Json(std::move(array)).write({.pretty = true}));
         failure_.reset();

@@ -18,10 +18,12 @@ struct TranscriptRecord {
     /// same ids again.
     std::int64_t startSeconds = 0;
     int offsetSeconds = 0;             ///< UTC offset of the times in the file, positive to the east
-    bool isUnfinished = false;         ///< the file is missing or not up to date
+    bool isUnfinished = false;         ///< the file must still be created, updated or renamed
     platform::Path file;               ///< last known path; empty until the file is created or found
     std::vector<std::string> versions; ///< digests of texts written to the file, the latest last
-    bool lacksEnd = false;             ///< Lavena hasn't written the whole meeting yet
+    /// Whether Lavena has still to write the meeting's end to the file. During the meeting, this is true even
+    /// if the file has everything that was said so far.
+    bool lacksEnd = false;
 
     /// Returns false if the file was in another folder, or doesn't exist yet.
     bool wasIn(const platform::Path& folder) const { return file == folder / file.filename(); }
@@ -40,7 +42,8 @@ public:
     /// Notes that the meeting needs a file, or more text in it. Returns false if the disk is too full to
     /// store this note, which would then be lost when Lavena ends.
     bool markFileNeeded(const Meeting& meeting);
-    /// Marks the file as unfinished if it was last in this folder.
+    /// Marks the meeting's file as unfinished, which means that it must be written again. Does nothing if the
+    /// file is in another folder, because Lavena would then create a second file in this one.
     void markUnfinished(std::int64_t meetingId, const platform::Path& folder);
     void remove(std::int64_t meetingId);
     /// Returns the ids of the meetings whose files are unfinished. As this is called every minute, it also

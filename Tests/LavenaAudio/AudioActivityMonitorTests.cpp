@@ -30,20 +30,25 @@ TEST(AudioActivityMonitorTests, NamesTheApplicationsOfProcesses) {
     const auto microphone = server.plugInMicrophone();
     const auto talk = server.record("talk"), zoom = server.record("zoom"), tool = server.record("tool"),
                chromium = server.record("Chromium");
-    const auto expected = UnorderedElementsAre(
-        AudioClientActivity{"talk", "org.example.Talk", "Talk", talk->pid(), true, false},
-        AudioClientActivity{"us.zoom.xos", "us.zoom.xos", "Zoom", zoom->pid(), true, false},
-        AudioClientActivity{"com.google.Chrome", "com.google.Chrome", "Chromium", chromium->pid(), true,
-                            false},
-        AudioClientActivity{"tool", {}, {}, tool->pid(), true, false});
+    const auto recording = [](const auto& program, const char* bundleID,
+                              std::optional<std::string> appBundleID, std::optional<std::string> appName) {
+        return AudioClientActivity{bundleID, std::move(appBundleID), std::move(appName), program->pid(),
+                                   /*input=*/true};
+    };
+    const auto expected = UnorderedElementsAre(recording(talk, "talk", "org.example.Talk", "Talk"),
+                                               recording(zoom, "us.zoom.xos", "us.zoom.xos", "Zoom"),
+                                               recording(chromium, "com.google.Chrome", "com.google.Chrome",
+                                                         "Chromium"), // related browsers share it
+                                               recording(tool, "tool", {}, {}));
     EXPECT_THAT(AudioActivityMonitor::snapshot(), expected);
-    EXPECT_THAT(AudioActivityMonitor::snapshot(), expected) << "as remembered";
+    EXPECT_THAT(AudioActivityMonitor::snapshot(), expected) << "now it remembers the applications";
 }
 
 TEST(AudioActivityMonitorTests, DetectsTheStartAndEndOfACall) {
     test::PrivateSoundServer server;
     const auto microphone = server.plugInMicrophone();
-    CallDetector detector(3, 1);
+    constexpr double startDelay = 3, endDelay = 1; // seconds
+    CallDetector detector(startDelay, endDelay);
     const auto nextEvent = [&]() -> CallDetector::Event {
         for (int look = 0; look < 300; ++look) {
             const double now = steadySeconds();
@@ -57,7 +62,7 @@ TEST(AudioActivityMonitorTests, DetectsTheStartAndEndOfACall) {
     auto zoom = server.record("zoom");
     const double begun = steadySeconds();
     EXPECT_EQ(nextEvent(), (CallDetector::Event{CallDetector::Event::Kind::started, "zoom"}));
-    EXPECT_GE(steadySeconds() - begun, 3);
+    EXPECT_GE(steadySeconds() - begun, startDelay);
     zoom.reset();
     EXPECT_EQ(nextEvent(), (CallDetector::Event{CallDetector::Event::Kind::ended, "zoom"}));
 }

@@ -13,9 +13,10 @@ using namespace lavena;
 
 TEST(AudioFileReaderTests, ReadsTheWholeFileInAnyFormat) {
     const platform::Path resources = test::resources();
+    constexpr unsigned second = 16'000;
     const auto samples = AudioFileReader::samples(resources / "voices-mini/meetings/meeting1.flac");
-    EXPECT_NEAR(double(samples.size()), 34 * 16'000.0, 16'000);
-    EXPECT_GT(countAbove(0.005f, samples), 5 * 16'000u);
+    EXPECT_NEAR(double(samples.size()), 34 * second, second);
+    EXPECT_GT(countAbove(0.005f, samples), 5 * second);
     EXPECT_THROW(AudioFileReader::samples("/nowhere/call.wav"), platform::AudioError);
 
     // A film with the voices in the centre channel, and a second sound track.
@@ -30,7 +31,9 @@ TEST(AudioFileReaderTests, ReadsTheWholeFileInAnyFormat) {
     ASSERT_EQ(made.exit.code, 0) << made.errors;
     AudioFileReader::Missing missing;
     const auto voices = AudioFileReader::samples(film, &missing);
-    EXPECT_NEAR(levelOf(1000 / std::numbers::pi, voices.data() + 8000, 16'000, 16'000), 0.2, 0.01);
+    constexpr double frequency = 2000 / (2 * std::numbers::pi); // of sin(2000*t)
+    const float* const middle = voices.data() + second / 2;
+    EXPECT_NEAR(levelOf(frequency, middle, second, /*sampleRate=*/second), 0.2, 0.01);
     EXPECT_TRUE(missing.otherTracks);
     EXPECT_FALSE(missing.end);
     AudioFileReader::samples(resources / "voices-mini/meetings/meeting1.flac", &missing);

@@ -24,25 +24,30 @@ class MicrophoneCaptureTests : public testing::TestWithParam<test::PrivateSoundS
 protected:
     MicrophoneCaptureTests() {
         capture.onSamples = [this](const TimedSamples& sound) {
-            devices += sound.isFirstFromDevice;
+            if (sound.isFirstFromDevice) ++deviceCount;
             probe.add(sound.samples);
         };
         capture.onError = [this](const std::exception_ptr& error) {
             try {
                 std::rethrow_exception(error);
             } catch (const AudioCaptureError& failure) {
-                if (failure.kind == AudioCaptureError::Case::deviceChangeFailed) changeFailed.set_value();
+                if (failure.kind == AudioCaptureError::Case::deviceChangeFailed)
+                    deviceChangeFailed.set_value();
             }
         };
     }
-    bool isSilentNow() {
-        return probe.waitFor([size = probe.samples().size()](const auto& samples) {
-            return samples.size() > size + 8000 && countAbove(0, {samples.end() - 1600, samples.end()}) == 0;
+    /// Waits until half a second more was recorded and the end of it is silent.
+    bool recordsSilence() {
+        constexpr std::size_t halfSecond = 8000, end = 1600;
+        return probe.waitFor([before = probe.samples().size()](const auto& samples) {
+            return samples.size() > before + halfSecond &&
+                   countAbove(0, {samples.end() - end, samples.end()}) == 0;
         });
     }
 
-    /// Plugs in microphones in the same room, where they hear what the programs play. The sound continues
-    /// while this process is suspended.
+    /// Plugs in microphones in the same room, where they hear what the programs play. The server plays it, so
+    /// the sound continues while a test suspends this process. Without rewinds, the server never revises what
+    /// the microphones have heard.
     void plugInSharedMicrophones(const std::vector<std::string>& microphones) {
         server.control({"load-module", "module-null-sink", "sink_name=room", "norewinds=1"});
         for (const auto& name : microphones)
@@ -54,32 +59,33 @@ protected:
 
     test::PrivateSoundServer server{GetParam()};
     SoundProbe probe;
-    std::atomic<int> devices = 0;
-    std::promise<void> changeFailed;
+    std::atomic<int> deviceCount = 0;
+    std::promise<void> deviceChangeFailed;
     MicrophoneCapture capture;
 };
 
 TEST_P(MicrophoneCaptureTests, RecordsEveryMicrophoneAtItsOriginalLevel) {
     const struct {
         int channels;
-        float spoken, offset;
+        float level;
+        float dcOffset; ///< a constant that cheap sound cards add to every sample
     } cases[] = {{1, 1.2f, 0}, {2, 0.1f, 0.05f}, {4, 0.01f, 0}, {4, 0.2f, -0.05f}};
-    for (const auto& [channels, spoken, offset] : cases) {
+    for (const auto& [channels, level, dcOffset] : cases) {
         const auto device = server.plugInMicrophone("microphone", 16'000, channels);
         SoundProbe latest;
         capture.onSamples = [&](const TimedSamples& sound) { latest.add(sound.samples); };
         capture.start();
-        std::vector<float> sound = tone(440, 16'000, 1, spoken);
-        for (float& sample : sound) sample += offset; // the offset of a cheap sound card
+        std::vector<float> sound = tone(440, 16'000, 1, level);
+        for (float& sample : sound) sample += dcOffset;
         device->feed(sound);
-        EXPECT_TRUE(latest.waitFor([spoken = spoken](const auto& samples) {
+        EXPECT_TRUE(latest.waitFor([level = level](const auto& samples) {
             if (samples.size() < 4000) return false;
             const std::span last(samples.end() - 4000, 4000);
-            const double sum = std::accumulate(last.begin(), last.end(), 0.0);
-            return std::abs(levelOf(440, last.data(), 4000, 16'000) / spoken - 1) < 0.01 &&
-                   std::abs(sum / 4000) < 1e-4;
+            const double mean = std::accumulate(last.begin(), last.end(), 0.0) / 4000;
+            const double recordedLevel = levelOf(440, last.data(), 4000, 16'000);
+            return std::abs(recordedLevel / level - 1) < 0.01 && std::abs(mean) < 1e-4;
         })) << channels
-            << " channels, " << spoken;
+            << " channels, " << level;
         capture.stop();
     }
 }
@@ -87,25 +93,25 @@ TEST_P(MicrophoneCaptureTests, RecordsEveryMicrophoneAtItsOriginalLevel) {
 TEST_P(MicrophoneCaptureTests, FollowsTheUserToAnotherDevice) {
     auto desk = server.plugInMicrophone("desk", 48'000);
     capture.start();
-    EXPECT_TRUE(isSilentNow());
-    desk.reset();
-    ASSERT_EQ(changeFailed.get_future().wait_for(std::chrono::seconds(30)), std::future_status::ready);
+    EXPECT_TRUE(recordsSilence());
+    desk.reset(); // unplugs it, and there is no other one to change to
+    ASSERT_EQ(deviceChangeFailed.get_future().wait_for(std::chrono::seconds(30)), std::future_status::ready);
 
     const auto head = server.plugInMicrophone("head", 44'100, 2);
-    EXPECT_TRUE(isSilentNow());
+    EXPECT_TRUE(recordsSilence());
     head->feed(tone(440, 44'100, 60));
     EXPECT_TRUE(probe.waitFor([](const auto& samples) {
         return samples.size() > 8000 &&
                std::abs(levelOf(440, samples.data() + samples.size() - 8000, 8000, 16'000) - 0.5) < 0.01;
     }));
-    EXPECT_EQ(devices, 2);
+    EXPECT_EQ(deviceCount, 2);
     capture.stop();
 }
 
 TEST_P(MicrophoneCaptureTests, ContinuesAfterARestartOfTheSoundServer) {
     auto desk = server.plugInMicrophone();
     capture.start();
-    EXPECT_TRUE(isSilentNow());
+    EXPECT_TRUE(recordsSilence());
     server.crash();
     desk.reset();
     server.restart();
@@ -113,8 +119,8 @@ TEST_P(MicrophoneCaptureTests, ContinuesAfterARestartOfTheSoundServer) {
     desk = server.plugInMicrophone();
     desk->feed(tone(440, 48'000, 60));
     EXPECT_TRUE(probe.waitFor([](const auto& samples) { return countAbove(0.4f, samples) > 8000; }));
-    const auto failure = changeFailed.get_future();
-    EXPECT_EQ(failure.wait_for(std::chrono::seconds(0)), std::future_status::timeout) << "no reason to worry";
+    const auto failure = deviceChangeFailed.get_future();
+    EXPECT_EQ(failure.wait_for(std::chrono::seconds(0)), std::future_status::timeout) << "nothing reported";
 }
 
 TEST_P(MicrophoneCaptureTests, TimestampsMatchTheSound) {
@@ -123,14 +129,14 @@ TEST_P(MicrophoneCaptureTests, TimestampsMatchTheSound) {
     for (std::size_t i = 0; i < beats.size(); ++i) beats[i] = i % 8000 < 800 ? 0.5f : 0;
     const auto player = server.play(beats);
 
-    std::vector<double> beginnings;
-    double delay = 100; // the shortest, as this machine may be busy
+    std::vector<double> beatTimes;
+    double shortestDelay = 100; // longer ones may be due to a busy machine
     capture.onSamples = [&](const TimedSamples& sound) {
-        delay = std::min(delay, platform::clocks::steadySeconds() - *sound.time);
+        shortestDelay = std::min(shortestDelay, platform::clocks::steadySeconds() - *sound.time);
         for (std::size_t i = 0; i < sound.samples.size(); ++i) {
-            const double now = *sound.time + double(i) / 16'000;
-            const bool isSameBeat = !beginnings.empty() && std::abs(now - beginnings.back()) < 0.06;
-            if (sound.samples[i] > 0.25f && !isSameBeat) beginnings.push_back(now);
+            const double sampleTime = *sound.time + double(i) / 16'000;
+            const bool isSameBeat = !beatTimes.empty() && std::abs(sampleTime - beatTimes.back()) < 0.06;
+            if (sound.samples[i] > 0.25f && !isSameBeat) beatTimes.push_back(sampleTime);
         }
         probe.add(sound.samples);
     };
@@ -142,10 +148,9 @@ TEST_P(MicrophoneCaptureTests, TimestampsMatchTheSound) {
     test::pauseThisProcess(2);
     ASSERT_TRUE(hears(4));
     capture.stop();
-    ASSERT_GT(beginnings.size(), 5u);
-    for (std::size_t i = 1; i < beginnings.size(); ++i)
-        EXPECT_NEAR(beginnings[i] - beginnings[i - 1], 0.5, 0.2);
-    EXPECT_NEAR(delay, 0, 0.8);
+    ASSERT_GT(beatTimes.size(), 5u);
+    for (std::size_t i = 1; i < beatTimes.size(); ++i) EXPECT_NEAR(beatTimes[i] - beatTimes[i - 1], 0.5, 0.2);
+    EXPECT_NEAR(shortestDelay, 0, 0.8);
 }
 
 TEST_P(MicrophoneCaptureTests, SwitchesMicrophonesWithoutGapOrOverlap) {
@@ -165,16 +170,19 @@ TEST_P(MicrophoneCaptureTests, SwitchesMicrophonesWithoutGapOrOverlap) {
         std::this_thread::sleep_for(std::chrono::milliseconds(500));
     }
     capture.stop();
-    std::vector<double> gaps;           // between two microphones; negative if sound was heard twice
-    constexpr std::size_t around = 800; // 0.05 s
+    // Compare what was heard shortly before and after each change. Normally, it was played 0.1 s apart.
+    constexpr std::size_t around = 800;
+    constexpr double recordedSeconds = 2 * around / 16'000.0;
+    const auto playedAt = [&](std::size_t at) { return 60 * levelOf(1000, &heard[at], 160, 16'000); };
+    std::vector<double> gaps; // in seconds; negative if sound was heard twice
     for (const std::size_t change : changes) {
         if (change < around || change + around + 160 > heard.size()) continue;
-        const auto moment = [&](std::size_t at) { return 60 * levelOf(1000, &heard[at], 160, 16'000); };
-        gaps.push_back(moment(change + around) - moment(change - around) - 0.1);
+        gaps.push_back(playedAt(change + around) - playedAt(change - around) - recordedSeconds);
     }
     ASSERT_FALSE(gaps.empty());
     std::ranges::sort(gaps);
-    EXPECT_NEAR(gaps[gaps.size() / 2], 0, 0.05) << "a busy machine may drop some";
+    const double median = gaps[gaps.size() / 2]; // a few may be longer, because a busy machine drops sound
+    EXPECT_NEAR(median, 0, 0.05);
 }
 
 TEST_P(MicrophoneCaptureTests, DeviceChangesDoNotReopenAStoppedMicrophone) {
@@ -210,6 +218,7 @@ TEST_P(MicrophoneCaptureTests, ReportsWhyItCannotStart) {
         EXPECT_EQ(failure(), AudioCaptureError::Case::microphoneDenied);
     }
     server.crash();
+    // If there is no sound server, only SystemAudioCapture turns that into its own error.
     EXPECT_THROW(capture.start(), platform::AudioError);
     EXPECT_THROW(SystemAudioCapture().start(), AudioCaptureError);
 }

@@ -24,14 +24,14 @@ TEST(SpeakerAudioBufferTests, KeepsSoundAtItsPosition) {
     buffer.append(samples(100), 0);
     buffer.append(samples(100), 300);
     const auto before = buffer.snapshot();
-    buffer.append(samples(100), 350);
+    buffer.append(samples(100), 350); // begins before the stored end, so all of it is dropped
     buffer.append(samples(10), -1);
     EXPECT_EQ(buffer.storedSamples(), 200);
     EXPECT_EQ(buffer.endPosition(), 400);
     EXPECT_THAT(log, SizeIs(1));
     buffer.append(samples(100), 350);
     buffer.append(samples(100, 1), 400);
-    EXPECT_THAT(log, SizeIs(1)) << "one line a meeting";
+    EXPECT_THAT(log, SizeIs(1)) << "only the first loss of a meeting is logged";
 
     EXPECT_EQ(before->sampleCount(), 400);
     const auto whole = before->floats();
@@ -39,7 +39,7 @@ TEST(SpeakerAudioBufferTests, KeepsSoundAtItsPosition) {
     EXPECT_THAT(std::vector(whole.begin() + 100, whole.begin() + 300), Each(0));
     EXPECT_THAT(std::vector(whole.begin() + 300, whole.end()), Each(half));
 
-    std::vector<float> part(20, 9);
+    std::vector<float> part(20, 9); // all of it must be overwritten
     before->copySamples(part, -10);
     EXPECT_THAT(std::vector(part.begin(), part.begin() + 10), Each(0));
     EXPECT_THAT(std::vector(part.begin() + 10, part.end()), Each(half));
@@ -53,7 +53,7 @@ TEST(SpeakerAudioBufferTests, KeepsSoundAtItsPosition) {
 
 TEST(SpeakerAudioBufferTests, AppendsAcrossChunks) {
     SpeakerAudioBuffer buffer(60);
-    std::vector<float> ramp(900'000);
+    std::vector<float> ramp(900'000); // nearly a minute, in chunks of half a minute
     for (std::size_t i = 0; i < ramp.size(); ++i) ramp[i] = float(i % 1000) / 32767;
     buffer.append(ramp, 10);
     std::vector<float> read(900'000);
@@ -69,11 +69,11 @@ TEST(SpeakerAudioBufferTests, AppendsAllSamplesOrNone) {
     EXPECT_EQ(buffer.storedSamples(), 16'000);
 }
 
-TEST(SpeakerAudioBufferTests, ClipsLoudSamples) {
+TEST(SpeakerAudioBufferTests, ClipsLoudAndInvalidSamples) {
     SpeakerAudioBuffer buffer(1);
     buffer.append(std::vector<float>{1.5f, 1, -1.5f, 0.5f, std::numeric_limits<float>::quiet_NaN()}, 0);
-    constexpr float most = 32767 / 32768.0f;
-    EXPECT_THAT(buffer.snapshot()->floats(), ElementsAre(most, most, -most, half, most));
+    constexpr float loudest = 32767 / 32768.0f; // in 16 bits
+    EXPECT_THAT(buffer.snapshot()->floats(), ElementsAre(loudest, loudest, -loudest, half, loudest));
 }
 
 } // namespace

@@ -14,9 +14,9 @@ using testing::ElementsAre;
 
 namespace {
 
-std::shared_ptr<const SpeakerAudioSnapshot> seconds(int length) {
-    SpeakerAudioBuffer buffer(length);
-    buffer.append(std::vector<float>(std::size_t(length) * SpeakerAudioBuffer::sampleRate), 0);
+std::shared_ptr<const SpeakerAudioSnapshot> silence(int seconds) {
+    SpeakerAudioBuffer buffer(seconds);
+    buffer.append(std::vector<float>(std::size_t(seconds) * SpeakerAudioBuffer::sampleRate), 0);
     return buffer.snapshot();
 }
 
@@ -25,33 +25,33 @@ TEST(DiarizationEngineTests, RunsPassesOneAtATimeDespiteFailures) {
     Stream<bool> mayContinue;
     std::atomic<int> running = 0;
     DiarizationEngine engine([&](const auto& audio, auto&) {
-        const int length = int(audio->duration());
+        const int seconds = int(audio->duration()); // tells which pass this is
         EXPECT_EQ(++running, 1);
-        begun.push(length);
+        begun.push(seconds);
         mayContinue.next();
         --running;
-        if (length == 1) throw platform::Error("first");
+        if (seconds == 1) throw platform::Error("first");
         return std::vector<SpeakerTurn>{{0, audio->duration(), 1}};
     });
     using Pass = Task<std::vector<SpeakerTurn>>;
     std::vector<Pass> passes;
-    for (int length = 1; length <= 3; ++length) {
-        passes.push_back(Pass([&engine, length] {
+    for (int seconds = 1; seconds <= 3; ++seconds) {
+        passes.push_back(Pass([&engine, seconds] {
             DiarizationEngine::Cache cache;
-            return engine.diarize(seconds(length), cache);
+            return engine.diarize(silence(seconds), cache);
         }));
-        if (length == 1) {
-            EXPECT_EQ(begun.next(), 1); // the others queue behind it
+        if (seconds == 1) {
+            EXPECT_EQ(begun.next(), 1); // the other passes have to wait for the first one
         }
     }
-    passes[1].cancel(); // a cancelled caller still gets its turns
+    passes[1].cancel(); // a cancelled caller still gets the result
     for (int pass = 0; pass < 3; ++pass) mayContinue.push(true);
     EXPECT_THROW(passes[0].value(), platform::Error);
     EXPECT_THAT(passes[1].value(), ElementsAre(SpeakerTurn{0, 2, 1}));
     EXPECT_THAT(passes[2].value(), ElementsAre(SpeakerTurn{0, 3, 1}));
 }
 
-TEST(DiarizationEngineTests, CancelsPassesWithTheTaskThatCreatedIt) {
+TEST(DiarizationEngineTests, CancelsPassesWithTheTaskThatCreatedTheEngine) {
     const platform::Cancellation program;
     std::unique_ptr<DiarizationEngine> engine;
     Stream<bool> begun;
@@ -65,7 +65,7 @@ TEST(DiarizationEngineTests, CancelsPassesWithTheTaskThatCreatedIt) {
     }
     const Task<> meeting([&] {
         DiarizationEngine::Cache cache;
-        engine->diarize(seconds(1), cache);
+        engine->diarize(silence(1), cache);
     });
     begun.next();
     program.cancel();

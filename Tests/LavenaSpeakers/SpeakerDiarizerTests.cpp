@@ -21,7 +21,8 @@ std::vector<SpeakerTurn> readTurns(const platform::Path& file) {
     std::vector<LabelledSegment> segments;
     for (LabelledSegment segment; text >> segment.start >> segment.end >> segment.label;)
         segments.push_back(segment);
-    return SpeakerTurns::numbered(segments, 0.05);
+    constexpr double mergeGap = 0.05; // as in SpeakerDiarizer
+    return SpeakerTurns::numbered(segments, mergeGap);
 }
 
 std::size_t speakers(const std::vector<SpeakerTurn>& turns) {
@@ -31,7 +32,7 @@ std::size_t speakers(const std::vector<SpeakerTurn>& turns) {
 }
 
 /// A meeting of three people, with the small networks.
-TEST(SlowSpeakerDiarizerTests, FindsTheSameTurnsInSamplesAndInAMeetingsSound) {
+TEST(SlowSpeakerDiarizerTests, FindsTheSameTurnsWhetherOrNotTheMeetingIsOver) {
     const std::vector<float> samples = AudioFileReader::samples(voices / "meetings" / "meeting2.flac");
     SpeakerDiarizer diarizer({}, {}, voices);
     diarizer.prepare();
@@ -48,9 +49,9 @@ TEST(SlowSpeakerDiarizerTests, FindsTheSameTurnsInSamplesAndInAMeetingsSound) {
     for (const auto& found : {diarizer.diarize(samples), diarizer.diarize(buffer.snapshot(), &cache)}) {
         ASSERT_EQ(found.size(), expected.size());
         for (std::size_t i = 0; i < found.size(); ++i) {
-            constexpr double twoFrames = 2 * 10.0 / 589;
-            EXPECT_NEAR(found[i].start, expected[i].start, twoFrames);
-            EXPECT_NEAR(found[i].end, expected[i].end, twoFrames);
+            constexpr double frameSeconds = 10.0 / 589; // the network divides ten seconds into 589 frames
+            EXPECT_NEAR(found[i].start, expected[i].start, 2 * frameSeconds);
+            EXPECT_NEAR(found[i].end, expected[i].end, 2 * frameSeconds);
             EXPECT_EQ(found[i].speaker, expected[i].speaker);
         }
     }

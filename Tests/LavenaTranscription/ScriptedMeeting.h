@@ -34,10 +34,11 @@ public:
     }
     /// Delivers 1.2 s of sound and 1.2 s of silence, which ends the utterance.
     void speak(float loudness = 0.1f, std::optional<double> time = {}) {
-        std::vector<float> sound(38'400);
-        std::fill_n(sound.begin(), 19'200, loudness);
+        std::vector<float> sound(spokenSamples);
+        std::fill_n(sound.begin(), spokenSamples / 2, loudness);
         deliver(sound, time);
     }
+    static constexpr int spokenSamples = 38'400; ///< what speak() delivers
 
     std::atomic<bool> stopped = false;
 

@@ -43,8 +43,8 @@ void mix(std::vector<float>& recording, double seconds, const std::vector<float>
     for (std::size_t i = 0; i < sound.size(); ++i) recording[start + i] += sound[i] * level;
 }
 
-/// Converts a sound to the 48 kHz of the microphone.
-std::vector<float> tripled(const std::vector<float>& sound) {
+/// Converts a sound from 16 kHz to the 48 kHz of the microphone.
+std::vector<float> at48kHz(const std::vector<float>& sound) {
     std::vector<float> samples;
     for (std::size_t i = 0; i + 1 < sound.size(); ++i)
         for (int third = 0; third < 3; ++third)
@@ -65,8 +65,9 @@ std::shared_ptr<WhisperTranscriber> smallModel(const Path& folder) {
     return transcriber;
 }
 
-/// Returns the open files to which this process could write sound, except shared memory and its output.
-std::vector<Path> writableFiles() {
+/// Returns the files that this process has open for writing, because sound must not be written to any. Leaves
+/// out shared memory, standard output and standard error.
+std::vector<Path> filesOpenForWriting() {
     std::vector<Path> found;
     for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {
         const int file = std::stoi(entry.path().filename());
@@ -93,7 +94,7 @@ protected:
 };
 
 TEST_F(SlowLiveCallTests, TranscribesBothSidesLive) {
-    const std::vector<Path> inherited = writableFiles(); // a test runner leaves its log open
+    const std::vector<Path> inherited = filesOpenForWriting(); // a test runner leaves its log open
     test::PrivateSoundServer server;
     // The user's room, where the microphone hears the user and the loudspeaker.
     server.control({"load-module", "module-null-sink", "sink_name=room", "norewinds=1", "rate=48000"});
@@ -102,9 +103,10 @@ TEST_F(SlowLiveCallTests, TranscribesBothSidesLive) {
     server.control({"set-default-source", "desk"});
 
     const auto transcriber = smallModel(models.path());
-    MeetingDatabase database(5);
+    MeetingDatabase database(/*secondsAgo=*/5);
     TranscriptionPipeline pipeline(database.store, database.meetingId, database.startedAt, transcriber,
-                                   HallucinationFilter(HallucinationFilter::defaultPhrases()), true);
+                                   HallucinationFilter(HallucinationFilter::defaultPhrases()),
+                                   /*echoSuppression=*/true);
     std::atomic<std::int64_t> echoes = 0;
     pipeline.onEchoSuppressed = [&](std::int64_t count) { echoes = count; };
     pipeline.start({std::make_shared<MicrophoneCapture>(), std::make_shared<SystemAudioCapture>()});
@@ -112,7 +114,7 @@ TEST_F(SlowLiveCallTests, TranscribesBothSidesLive) {
     const struct {
         Speaker speaker;
         const char *sound, *text;
-        double seconds;
+        double seconds; ///< length of the speech in the sound
     } spoken[] = {{Speaker::others, "en-meeting", "The meeting starts at ten.", 1.68},
                   {Speaker::me, "en-report", "Please finish the report next week.", 2.18},
                   {Speaker::others, "en-room", "Room number seven is open.", 1.51},
@@ -130,7 +132,7 @@ TEST_F(SlowLiveCallTests, TranscribesBothSidesLive) {
             return database.store->segmentCount(database.meetingId) >= std::int64_t(begun.size());
         });
     }
-    for (const Path& file : writableFiles()) {
+    for (const Path& file : filesOpenForWriting()) {
         if (std::ranges::find(inherited, file) != inherited.end()) continue;
         EXPECT_EQ(file.parent_path(), database.folder.path());
     }
@@ -155,68 +157,70 @@ TEST_F(SlowLiveCallTests, TranscribesBothSidesLive) {
     EXPECT_LT(bytes, 200'000u) << "less than the sound of one side";
 }
 
-/// Takes this much longer for every utterance.
+/// Takes `delaySeconds` longer than `inner` for every utterance.
 class SlowTranscriber : public SpeechTranscriber {
 public:
-    SlowTranscriber(std::shared_ptr<SpeechTranscriber> inner, double seconds)
-        : inner_(std::move(inner)), seconds_(seconds) {}
+    SlowTranscriber(std::shared_ptr<SpeechTranscriber> inner, double delaySeconds)
+        : inner_(std::move(inner)), delaySeconds_(delaySeconds) {}
     std::string transcribe(std::span<const float> samples) override {
         return transcribeWithRoughTimes(samples).text;
     }
     RecognisedSpeech transcribeWithRoughTimes(std::span<const float> samples) override {
-        platform::sleepSeconds(seconds_);
+        platform::sleepSeconds(delaySeconds_);
         return inner_->transcribeWithRoughTimes(samples);
     }
 
 private:
     std::shared_ptr<SpeechTranscriber> inner_;
-    double seconds_;
+    double delaySeconds_;
 };
 
 TEST_F(SlowLiveCallTests, DropsEchoesHoweverSlowTheRecognition) {
-    std::vector<float> far, near;
-    mix(far, 0, phrase("en-meeting"));
-    mix(far, 2.7, phrase("en-room"));
-    mix(far, 5.3, phrase("en-call"));
-    mix(near, 8.5, phrase("en-report"));
-    mix(near, 12, phrase("en-number"));
-    mix(near, 0.1, far, 0.3f);
-    near.resize(near.size() + 16'000);
-    far.resize(near.size());
-    std::vector<float> noisy = far; // the noise makes it a single utterance
+    std::vector<float> othersSound, microphoneSound;
+    mix(othersSound, 0, phrase("en-meeting"));
+    mix(othersSound, 2.7, phrase("en-room"));
+    mix(othersSound, 5.3, phrase("en-call"));
+    mix(microphoneSound, 8.5, phrase("en-report"));
+    mix(microphoneSound, 12, phrase("en-number"));
+    mix(microphoneSound, 0.1, othersSound, 0.3f); // the echo
+    microphoneSound.resize(microphoneSound.size() + 16'000);
+    othersSound.resize(microphoneSound.size());
+    std::vector<float> noisySound = othersSound; // the noise makes it a single utterance
     std::mt19937 random;
     std::normal_distribution<float> noise(0, 0.007f);
-    for (float& sample : noisy) sample += noise(random);
+    for (float& sample : noisySound) sample += noise(random);
 
     const auto model = smallModel(models.path());
-    const auto call = [&](const std::vector<float>& others, double seconds) {
+    const auto call = [&](const std::vector<float>& others, double recognitionDelay) {
         MeetingDatabase database;
         TranscriptionPipeline pipeline(database.store, database.meetingId, database.startedAt,
-                                       std::make_shared<SlowTranscriber>(model, seconds),
-                                       HallucinationFilter({}), true);
+                                       std::make_shared<SlowTranscriber>(model, recognitionDelay),
+                                       HallucinationFilter({}), /*echoSuppression=*/true);
         const auto loudspeaker = std::make_shared<ManualSource>(Speaker::others);
         const auto microphone = std::make_shared<ManualSource>(Speaker::me);
         pipeline.start({microphone, loudspeaker});
         const double begun = platform::clocks::steadySeconds();
-        for (std::size_t at = 0; at + 1600 <= near.size(); at += 1600) {
+        for (std::size_t at = 0; at + 1600 <= microphoneSound.size(); at += 1600) {
             const double time = begun + double(at) / 16'000;
             platform::sleepSeconds(time + 0.1 - platform::clocks::steadySeconds());
             loudspeaker->deliver(std::span(others).subspan(at, 1600), time);
-            microphone->deliver(std::span(near).subspan(at, 1600), time);
+            microphone->deliver(std::span(microphoneSound).subspan(at, 1600), time);
         }
         pipeline.stop();
         pipeline.drain();
         std::string mine, theirs;
         for (const Segment& segment : stored(database))
             (segment.speaker == Speaker::me ? mine : theirs) += segment.text + " ";
-        EXPECT_EQ(mine, "Please finish the report next week. My number is eight nine two six. ") << seconds;
+        EXPECT_EQ(mine, "Please finish the report next week. My number is eight nine two six. ")
+            << recognitionDelay;
         EXPECT_EQ(theirs, "The meeting starts at ten. Room number seven is open. "
                           "Anna will call you on Saturday. ")
-            << seconds;
+            << recognitionDelay;
     };
     std::vector<std::jthread> calls;
-    for (const double seconds : {0.5, 3.0, 5.0})
-        for (const auto* others : {&far, &noisy}) calls.emplace_back(call, std::cref(*others), seconds);
+    for (const double recognitionDelay : {0.5, 3.0, 5.0})
+        for (const auto* others : {&othersSound, &noisySound})
+            calls.emplace_back(call, std::cref(*others), recognitionDelay);
 }
 
 /// Throws while it is down.
@@ -239,7 +243,7 @@ TEST_F(SlowLiveCallTests, KeepsUtterancesFromBeforeAFailure) {
     const auto transcriber = std::make_shared<UnreliableTranscriber>(smallModel(models.path()));
     MeetingDatabase database;
     TranscriptionPipeline pipeline(database.store, database.meetingId, database.startedAt, transcriber,
-                                   HallucinationFilter({}), true);
+                                   HallucinationFilter({}), /*echoSuppression=*/true);
     std::mutex mutex;
     std::condition_variable changed;
     std::vector<std::string> events;
@@ -268,7 +272,7 @@ TEST_F(SlowLiveCallTests, KeepsUtterancesFromBeforeAFailure) {
     transcriber->isDown = false;
     server.play(phrase("en-room"))->wait();
     EXPECT_TRUE(happens("Room number seven is open."));
-    microphone->feed(tripled(phrase("en-number")));
+    microphone->feed(at48kHz(phrase("en-number")));
     microphone->wait();
     std::this_thread::sleep_for(std::chrono::milliseconds(300)); // until it reaches the pipeline
 
@@ -296,10 +300,10 @@ TEST_F(SlowLiveCallTests, AnHourAtFullSpeedLosesNothingAndLeaksNothing) {
     MeetingDatabase database;
     const auto speakerAudio = std::make_shared<SpeakerAudioBuffer>(2 * 3600);
     TranscriptionPipeline pipeline(database.store, database.meetingId, database.startedAt, model,
-                                   HallucinationFilter({}), true, speakerAudio);
+                                   HallucinationFilter({}), /*echoSuppression=*/true, speakerAudio);
     std::atomic<std::int64_t> backlog = 0;
     std::atomic<int> errors = 0;
-    pipeline.onBacklogChange = [&](std::int64_t now) { backlog = now; };
+    pipeline.onBacklogChange = [&](std::int64_t count) { backlog = count; };
     pipeline.onError = [&](const std::exception_ptr&) { ++errors; };
     const auto source = std::make_shared<ManualSource>(Speaker::others);
     const double begun = platform::clocks::steadySeconds();
@@ -307,7 +311,7 @@ TEST_F(SlowLiveCallTests, AnHourAtFullSpeedLosesNothingAndLeaksNothing) {
 
     SpeechSegmenter segmenter;
     std::vector<double> expected, found; // starts of utterances
-    std::vector<std::uint64_t> memory;
+    std::vector<std::uint64_t> memory;   // in use after each round
     for (int round = 0; round < rounds; ++round) {
         source->deliver(recording, begun + round * double(recording.size()) / 16'000);
         for (const Utterance& utterance : segmenter.feed(recording))
@@ -324,9 +328,10 @@ TEST_F(SlowLiveCallTests, AnHourAtFullSpeedLosesNothingAndLeaksNothing) {
     EXPECT_GT(found.size(), 200u);
     EXPECT_EQ(errors, 0);
     EXPECT_EQ(speakerAudio->storedSamples(), rounds * std::int64_t(recording.size()));
-    // Memory has grown by less than a tenth of the sound that was processed.
+    // Since the first rounds, memory has grown by less than a tenth of the sound that was processed.
+    const std::uint64_t afterWarmUp = memory[2];
     const std::uint64_t sound = std::uint64_t(rounds) * recording.size() * sizeof(float);
-    EXPECT_LT(memory.back(), memory[2] + sound / 10);
+    EXPECT_LT(memory.back(), afterWarmUp + sound / 10);
 }
 
 } // namespace

@@ -29,7 +29,7 @@ protected:
             HallucinationFilter(HallucinationFilter::defaultPhrases()), echoSuppression,
             std::move(speakerAudio));
         made->onError = [this](const std::exception_ptr&) { ++errors; };
-        made->onBacklogChange = [this](std::int64_t now) { backlog = now; };
+        made->onBacklogChange = [this](std::int64_t count) { backlog = count; };
         return made;
     }
     /// Returns the stored segments, as in "others: loud".
@@ -46,8 +46,10 @@ protected:
     std::atomic<std::int64_t> backlog = -1;
 };
 
-/// "loud" or "quiet"; a whisper can't be recognised.
-RecognisedSpeech loudness(std::span<const float> samples) {
+constexpr float loud = 0.9f, quiet = 0.1f, tooQuiet = 0.02f;
+
+/// Stands in for the recogniser: "recognises" the word "loud" or "quiet", or fails if the sound is too quiet.
+RecognisedSpeech recogniseLoudness(std::span<const float> samples) {
     const float loudest = *std::ranges::max_element(samples);
     if (loudest < 0.05f) throw platform::Error("too quiet");
     return {loudest > 0.5f ? "loud" : "quiet", {}};
@@ -55,12 +57,12 @@ RecognisedSpeech loudness(std::span<const float> samples) {
 
 TEST_F(TranscriptionPipelineTests, ContinuesAfterAnUnrecognisedUtterance) {
     const auto source = std::make_shared<ManualSource>(Speaker::others);
-    const auto meeting = pipeline(loudness);
+    const auto meeting = pipeline(recogniseLoudness);
     std::vector<std::string> heard;
     meeting->onSegment = [&](const Segment& segment) { heard.push_back(segment.text); };
     meeting->start({source});
-    for (const float level : {0.9f, 0.02f, 0.1f}) source->speak(level);
-    source->deliver(std::vector<float>(16'000, 0.8f)); // cut off by the end of the meeting
+    for (const float level : {loud, tooQuiet, quiet}) source->speak(level);
+    source->deliver(std::vector<float>(16'000, loud)); // cut off by the end of the meeting
     meeting->stop();
     EXPECT_TRUE(source->stopped);
     meeting->drain();
@@ -69,11 +71,13 @@ TEST_F(TranscriptionPipelineTests, ContinuesAfterAnUnrecognisedUtterance) {
     EXPECT_EQ(errors, 1);
     EXPECT_EQ(backlog, 0);
 
-    // The sound comes faster than real time, so times are positions in the recording.
+    // The sound comes faster than real time, so times are positions in the recording. Each speak() delivers
+    // 1.2 s of sound and 1.2 s of silence. An utterance also includes 0.2 s before its sound and 0.72 s after
+    // it.
     const auto segments = database.store->segments(database.meetingId);
-    EXPECT_DOUBLE_EQ(segments[1].start, 4.8 - 0.2);
-    EXPECT_DOUBLE_EQ(segments[1].end, 6 + 0.72);
-    EXPECT_DOUBLE_EQ(segments[2].end, 8.2);
+    EXPECT_DOUBLE_EQ(segments[1].start, 2 * 2.4 - 0.2);
+    EXPECT_DOUBLE_EQ(segments[1].end, 2 * 2.4 + 1.2 + 0.72);
+    EXPECT_DOUBLE_EQ(segments[2].end, 3 * 2.4 + 1);
 }
 
 TEST_F(TranscriptionPipelineTests, KeepsTheOthersSoundAndTheTimesOfTheirWords) {
@@ -82,15 +86,16 @@ TEST_F(TranscriptionPipelineTests, KeepsTheOthersSoundAndTheTimesOfTheirWords) {
     const auto me = std::make_shared<ManualSource>(Speaker::me);
     const auto meeting = pipeline(
         [](std::span<const float> samples) {
-            RecognisedSpeech speech = loudness(samples);
-            if (*std::ranges::max_element(samples) > 0.2f) speech.words = {{" " + speech.text, 0.2, 1.2}};
+            RecognisedSpeech speech = recogniseLoudness(samples);
+            const bool knowsTimes = *std::ranges::max_element(samples) > 0.2f;
+            if (knowsTimes) speech.words = {{" " + speech.text, 0.2, 1.2}};
             return speech;
         },
-        true, speakerAudio);
+        /*echoSuppression=*/true, speakerAudio);
     meeting->start({me, others});
-    others->speak(0.9f);
-    others->speak(0.9f);
-    others->speak(0.1f);
+    others->speak(loud);
+    others->speak(loud);
+    others->speak(quiet);
     me->speak(0.4f);
     meeting->stop();
     meeting->drain();
@@ -99,15 +104,16 @@ TEST_F(TranscriptionPipelineTests, KeepsTheOthersSoundAndTheTimesOfTheirWords) {
     const auto segments = database.store->segments(database.meetingId);
     ASSERT_THAT(segments, SizeIs(4));
     ASSERT_THAT(speakers.words, SizeIs(2)) << "not the user's, nor where the recogniser has none";
-    EXPECT_THAT(speakers.words.at(segments[1].id), ElementsAre(TimedWord{" loud", 2.2 + 0.2, 2.2 + 1.2}));
-    EXPECT_EQ(speakerAudio->storedSamples(), 6 * 19'200);
-    EXPECT_GT(speakerAudio->snapshot()->floats()[2 * 19'200], 0.8f);
+    constexpr double start = 2.2; // of the second utterance: 0.2 s before its sound
+    EXPECT_THAT(speakers.words.at(segments[1].id), ElementsAre(TimedWord{" loud", start + 0.2, start + 1.2}));
+    EXPECT_EQ(speakerAudio->storedSamples(), 3 * ManualSource::spokenSamples);
+    EXPECT_GT(speakerAudio->snapshot()->floats()[ManualSource::spokenSamples], 0.8f) << "the second sound";
 }
 
 TEST_F(TranscriptionPipelineTests, MissingBeginningCountsAsSilence) {
     TranscriptionPipeline meeting(database.store, database.meetingId, platform::Date::now() - 100,
-                                  std::make_shared<ScriptedTranscriber>(loudness), HallucinationFilter({}),
-                                  false);
+                                  std::make_shared<ScriptedTranscriber>(recogniseLoudness),
+                                  HallucinationFilter({}), /*echoSuppression=*/false);
     const auto source = std::make_shared<ManualSource>(Speaker::me);
     meeting.start({source});
     source->speak();
@@ -117,60 +123,67 @@ TEST_F(TranscriptionPipelineTests, MissingBeginningCountsAsSilence) {
     const auto segments = database.store->segments(database.meetingId);
     ASSERT_THAT(segments, SizeIs(2));
     EXPECT_GE(segments[0].start, 99.5);
-    EXPECT_LT(segments[0].start, 130) << "on a machine that stands still";
-    EXPECT_NEAR(segments[1].start - segments[0].start, 2.2, 0.04);
+    EXPECT_LT(segments[0].start, 130) << "even if the machine is very busy";
+    // Only the second utterance includes 0.2 s of silence before its sound.
+    EXPECT_NEAR(segments[1].start - segments[0].start, 2.4 - 0.2, 0.04);
 }
 
 TEST_F(TranscriptionPipelineTests, TranscribesAQuietUserButNotTheirHeadphones) {
     auto sentence = AudioFileReader::samples(test::resources() / "speech-mini/speech/en-report.wav");
     sentence.resize(4 * 16'000);
-    std::vector<float> quiet = sentence, silence(sentence.size());
-    for (float& sample : quiet) sample *= 0.03f;
-    const auto heard = [&](const std::vector<float>& saidByOthers, bool isFirst = true) {
+    std::vector<float> quietSentence = sentence, silence(sentence.size());
+    for (float& sample : quietSentence) sample *= 0.03f;
+    /// Returns how many utterances of the user are transcribed if their microphone hears four quiet
+    /// sentences.
+    const auto countMine = [&](const std::vector<float>& saidByOthers, bool changesMicrophone = false) {
         const auto me = std::make_shared<ManualSource>(Speaker::me);
         const auto others = std::make_shared<ManualSource>(Speaker::others);
         std::atomic<int> mine = 0;
         const auto meeting = pipeline([](std::span<const float>) { return RecognisedSpeech{"yes", {}}; });
-        meeting->onSegment = [&](const Segment& segment) { mine += segment.speaker == Speaker::me; };
+        meeting->onSegment = [&](const Segment& segment) {
+            if (segment.speaker == Speaker::me) ++mine;
+        };
         meeting->start({me, others});
-        if (!isFirst) {
-            me->deliver(sentence);
+        if (changesMicrophone) {
+            me->deliver(sentence); // from the first microphone, at the usual level
             me->onSamples({.samples = {}, .isFirstFromDevice = true});
         }
         for (int sentences = 0; sentences < 4; ++sentences)
-            for (std::size_t at = 0; at < quiet.size(); at += 1600) {
-                me->deliver(std::span(quiet).subspan(at, 1600));
+            for (std::size_t at = 0; at < quietSentence.size(); at += 1600) {
+                me->deliver(std::span(quietSentence).subspan(at, 1600));
                 others->deliver(std::span(saidByOthers).subspan(at, 1600));
             }
         meeting->stop();
         meeting->drain();
         return mine.load();
     };
-    EXPECT_EQ(heard(silence), 4) << "also the one that shows how quiet he is";
-    EXPECT_EQ(heard(silence, false), 1 + 4) << "after another microphone";
-    EXPECT_EQ(heard(sentence), 0);
+    EXPECT_EQ(countMine(silence), 4);
+    EXPECT_EQ(countMine(silence, /*changesMicrophone=*/true), 1 + 4);
+    // While the others speak, too, the microphone only hears them in the user's headphones.
+    EXPECT_EQ(countMine(sentence), 0);
 }
 
 TEST_F(TranscriptionPipelineTests, PlacesLateSoundByItsTimestamp) {
     TranscriptionPipeline meeting(database.store, database.meetingId, platform::Date::now() - 100,
-                                  std::make_shared<ScriptedTranscriber>(loudness), HallucinationFilter({}),
-                                  false);
+                                  std::make_shared<ScriptedTranscriber>(recogniseLoudness),
+                                  HallucinationFilter({}), /*echoSuppression=*/false);
     const auto source = std::make_shared<ManualSource>(Speaker::others);
     meeting.start({source});
     const double begun = platform::clocks::steadySeconds() - 100;
-    // All of it arrives now. 10 s were never recorded.
-    for (const double time : {50.0, 52.4, 64.8, 67.2}) source->speak(0.1f, begun + time);
+    // All of it arrives now. Each speak() takes 2.4 s, so there is a gap of 10 s after the second one.
+    for (const double time : {50.0, 52.4, 64.8, 67.2}) source->speak(quiet, begun + time);
     meeting.stop();
     meeting.drain();
     std::vector<double> starts;
     for (const Segment& segment : database.store->segments(database.meetingId))
-        starts.push_back(segment.start + 0.2);
-    EXPECT_THAT(starts, testing::Pointwise(testing::DoubleNear(0.25), {50.2, 52.4, 65.0, 67.2}));
+        starts.push_back(segment.start);
+    // An utterance also includes 0.2 s of the sound before it, but not of a gap.
+    EXPECT_THAT(starts, testing::Pointwise(testing::DoubleNear(0.25), {50.0, 52.4 - 0.2, 64.8, 67.2 - 0.2}));
 }
 
-/// Otherwise a recording would never end with its call.
+/// A recording ends when both sides have been silent for a while. A source may stop delivering sound then.
 TEST_F(TranscriptionPipelineTests, SideWithoutSoundCountsAsSilent) {
-    const auto meeting = pipeline(loudness);
+    const auto meeting = pipeline(recogniseLoudness);
     const auto source = std::make_shared<ManualSource>(Speaker::others);
     meeting->start({source});
     source->speak();
@@ -186,28 +199,29 @@ TEST_F(TranscriptionPipelineTests, DropsTheEchoOfTheOthers) {
     const auto meeting = pipeline(
         [&](std::span<const float> samples) {
             ++recognised;
-            return loudness(samples);
+            return recogniseLoudness(samples);
         },
-        true);
+        /*echoSuppression=*/true);
     std::atomic<std::int64_t> suppressed = 0;
     meeting->onEchoSuppressed = [&](std::int64_t count) { suppressed = count; };
     meeting->start({me, others});
-    me->speak(0.9f);
-    me->speak(0.1f);
-    others->speak(0.8f);
+    me->speak(loud); // an echo of what the others say
+    me->speak(quiet);
+    others->speak(loud);
     meeting->stop();
     meeting->drain();
     EXPECT_THAT(stored(), ElementsAre("others: loud", "me: quiet"));
     EXPECT_EQ(suppressed, 1);
-    EXPECT_EQ(recognised, 3) << "also without times";
+    EXPECT_EQ(recognised, 3) << "nothing is recognised twice, even without word times";
 }
 
-/// All sound here arrives late, so nothing has to wait for the clock.
+/// The meeting began 100 s ago, and the sound from then only arrives now. So the user's words have already
+/// been held for long enough, and only wait until the others' earlier speech is recognised.
 class LateEchoTests : public TranscriptionPipelineTests {
 protected:
     LateEchoTests() {
         startedAt = startedAt - 100;
-        meeting = pipeline(loudness, true);
+        meeting = pipeline(recogniseLoudness, /*echoSuppression=*/true);
         meeting->start({me, others});
     }
     void waitForSegments(std::size_t count) {
@@ -221,29 +235,29 @@ protected:
 };
 
 TEST_F(LateEchoTests, HoldsTheUsersWordsUntilTheOthersAreRecognised) {
-    others->deliver(std::vector<float>(10 * 16'000, 0.8f), begun + 50); // and they go on talking
-    me->speak(0.9f, begun + 53);
-    me->speak(0.1f, begun + 56);
+    others->deliver(std::vector<float>(10 * 16'000, loud), begun + 50); // no silence ends this utterance yet
+    me->speak(loud, begun + 53);                                        // its echo
+    me->speak(quiet, begun + 56);
     while (backlog != 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     EXPECT_THAT(stored(), IsEmpty());
-    others->speak(0.8f, begun + 60);
+    others->speak(loud, begun + 60); // continues the utterance, and ends it
     waitForSegments(2);
     EXPECT_THAT(stored(), ElementsAre("others: loud", "me: quiet"));
 }
 
 TEST_F(LateEchoTests, DoesNotWaitForUnrecognisableSpeech) {
-    others->speak(0.02f, begun + 50); // can't be recognised
-    me->speak(0.1f, begun + 50);
+    others->speak(tooQuiet, begun + 50);
+    me->speak(quiet, begun + 50);
     waitForSegments(1);
-    others->deliver(std::vector<float>(16'000, 0.8f), begun + 60); // then their source dies
-    me->speak(0.9f, begun + 60);
+    others->deliver(std::vector<float>(16'000, loud), begun + 60); // then their source dies
+    me->speak(loud, begun + 60);
     waitForSegments(2);
     EXPECT_THAT(stored(), ElementsAre("me: quiet", "me: loud"));
 }
 
 TEST_F(TranscriptionPipelineTests, DrainWaitsForWordsBeingStored) {
     const auto me = std::make_shared<ManualSource>(Speaker::me);
-    const auto meeting = pipeline(loudness, true);
+    const auto meeting = pipeline(recogniseLoudness, /*echoSuppression=*/true);
     std::atomic<bool> storing = false, isStored = false;
     meeting->onSegment = [&](const Segment&) {
         storing = true;
@@ -252,7 +266,7 @@ TEST_F(TranscriptionPipelineTests, DrainWaitsForWordsBeingStored) {
     };
     meeting->start({me});
     me->speak();
-    // They are held back for four seconds, then released by the clock.
+    // The words may be an echo, so they are only stored after four seconds, in the background.
     while (!storing) std::this_thread::sleep_for(std::chrono::milliseconds(5));
     meeting->stop();
     meeting->drain();
@@ -267,7 +281,7 @@ TEST_F(TranscriptionPipelineTests, ASourceThatFailsToStartEndsTheMeeting) {
         throw platform::Error("no sound");
     });
     const auto never = std::make_shared<ManualSource>(Speaker::others, [] { ADD_FAILURE(); });
-    const auto meeting = pipeline(loudness);
+    const auto meeting = pipeline(recogniseLoudness);
     try {
         meeting->start({good, bad, never});
         ADD_FAILURE();
@@ -282,7 +296,7 @@ TEST_F(TranscriptionPipelineTests, ASourceThatFailsToStartEndsTheMeeting) {
 
 TEST_F(TranscriptionPipelineTests, OutlivesTheTaskThatStartedIt) {
     const auto source = std::make_shared<ManualSource>(Speaker::others);
-    const auto meeting = pipeline(loudness);
+    const auto meeting = pipeline(recogniseLoudness);
     const platform::Task<> starter([&] { meeting->start({source}); });
     starter.wait();
     starter.cancel();
@@ -293,39 +307,45 @@ TEST_F(TranscriptionPipelineTests, OutlivesTheTaskThatStartedIt) {
 }
 
 TEST_F(TranscriptionPipelineTests, RetriesStoringAfterAFullDisk) {
-    Database disk(database.store->path(), false);
-    const auto fill = [&] {
-        disk.execute("CREATE TRIGGER full BEFORE INSERT ON segments BEGIN SELECT RAISE(ABORT, 'full'); END");
+    // This trigger makes every INSERT fail, as if the disk were full.
+    Database connection(database.store->path(), /*readOnly=*/false);
+    const auto fillDisk = [&] {
+        connection.execute(
+            "CREATE TRIGGER full BEFORE INSERT ON segments BEGIN SELECT RAISE(ABORT, 'full'); END");
     };
+    const auto freeDisk = [&] { connection.execute("DROP TRIGGER full"); };
     const auto source = std::make_shared<ManualSource>(Speaker::others);
-    const auto meeting = pipeline(loudness);
+    const auto meeting = pipeline(recogniseLoudness);
     meeting->start({source});
-    const auto speak = [&](float level, int failures) {
+    /// Speaks, and waits until the utterance is stored or the next error is reported.
+    const auto speak = [&](float level, int errorsSoFar) {
         source->speak(level);
-        while (backlog != 0 || errors != failures) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        while (backlog != 0 || errors != errorsSoFar)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
     };
-    fill();
-    speak(0.9f, 1);
-    speak(0.1f, 2);
-    disk.execute("DROP TRIGGER full");
-    speak(0.9f, 2);
+    fillDisk();
+    speak(loud, /*errorsSoFar=*/1);
+    speak(quiet, /*errorsSoFar=*/2);
+    freeDisk();
+    speak(loud, /*errorsSoFar=*/2);
     EXPECT_THAT(stored(), ElementsAre("others: loud", "others: quiet", "others: loud"));
 
-    fill();
-    speak(0.1f, 3);
+    fillDisk();
+    speak(quiet, /*errorsSoFar=*/3);
     meeting->stop();
     EXPECT_FALSE(meeting->drain());
-    EXPECT_EQ(errors, 3) << "as reported";
-    disk.execute("DROP TRIGGER full");
+    EXPECT_EQ(errors, 3) << "a failed retry isn't reported again";
+    freeDisk();
     EXPECT_TRUE(meeting->drain());
     EXPECT_THAT(stored(), SizeIs(4));
 }
 
 TEST_F(TranscriptionPipelineTests, ReportsWhatCannotBeStored) {
     const auto source = std::make_shared<ManualSource>(Speaker::others);
-    TranscriptionPipeline meeting(
-        std::make_shared<TranscriptStore>(database.store->path(), true), database.meetingId,
-        database.startedAt, std::make_shared<ScriptedTranscriber>(loudness), HallucinationFilter({}), false);
+    const auto readOnlyStore = std::make_shared<TranscriptStore>(database.store->path(), /*readOnly=*/true);
+    TranscriptionPipeline meeting(readOnlyStore, database.meetingId, database.startedAt,
+                                  std::make_shared<ScriptedTranscriber>(recogniseLoudness),
+                                  HallucinationFilter({}), /*echoSuppression=*/false);
     meeting.onError = [this](const std::exception_ptr& error) {
         ++errors;
         EXPECT_THROW(std::rethrow_exception(error), StoreError);
@@ -342,7 +362,7 @@ TEST_F(TranscriptionPipelineTests, ReportsWhatCannotBeStored) {
     source->onError(std::make_exception_ptr(platform::Error("gone")));
     EXPECT_FALSE(meeting.drain());
     EXPECT_EQ(errors, 2);
-    EXPECT_THAT(sourceErrors, ElementsAre("others"));
+    EXPECT_THAT(sourceErrors, ElementsAre("others")) << "the second error came after the end";
 }
 
 } // namespace

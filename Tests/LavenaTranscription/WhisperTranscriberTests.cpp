@@ -114,7 +114,7 @@ TEST_F(WhisperTranscriberTests, DownloadsAMissingModelAndRepairsADamagedOne) {
     const Path lost = modelFolder(settings.downloadBase) / "AudioEncoder.mlmodelc" / "model.mil";
     ASSERT_TRUE(files::exists(lost));
     std::filesystem::remove(lost);
-    ASSERT_TRUE(WhisperTranscriber::isDownloaded(settings));
+    ASSERT_TRUE(WhisperTranscriber::isDownloaded(settings)) << "nobody notices before the model is loaded";
     WhisperTranscriber next(settings);
     phases.clear();
     next.prepare([&](Phase phase) { phases.push_back(phase); });
@@ -124,9 +124,10 @@ TEST_F(WhisperTranscriberTests, DownloadsAMissingModelAndRepairsADamagedOne) {
     EXPECT_EQ(next.transcribe(recording("en-report.wav")), "Please finish the report next week.");
     EXPECT_THAT(hub.content.requests(), SizeIs(contents.size() + 1));
 
-    // An interrupted download, followed by a disk error.
-    files::write(lost, std::string(files::read(lost).size(), 'x'));
+    // The mark of an interrupted download, which names the file that was on its way. Meanwhile, a disk error
+    // has damaged a file that had already arrived.
     files::write(modelFolder(settings.downloadBase) / ".incomplete", "openai_whisper-mini/config.json");
+    files::write(lost, std::string(files::read(lost).size(), 'x'));
     WhisperTranscriber(settings).prepare();
     EXPECT_THAT(hub.content.requests(), SizeIs(contents.size() + 2));
 }
@@ -143,7 +144,7 @@ TEST_F(WhisperTranscriberTests, ReportsDownloadProgressInBytes) {
                  platform::Error); // it isn't a model
     const auto end = std::ranges::find(phases, Phase::Kind::loading, &Phase::kind);
     ASSERT_GT(end - phases.begin(), 1);
-    EXPECT_NEAR((end - 1)->fraction, 0.01, 0.001); // of the size of such a model
+    EXPECT_NEAR((end - 1)->fraction, 0.01, 0.001) << "2.16 of the 216 MB that the real model has";
 }
 
 TEST_F(WhisperTranscriberTests, FailedDownloadDoesNotBlockTheNextModel) {

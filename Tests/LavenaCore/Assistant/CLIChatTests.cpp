@@ -19,7 +19,8 @@ namespace {
 
 const auto question = JSONValue::object({{"role", "user"}, {"content", "Co $(ustalono) z a@b.pl?"}});
 
-/// Returns a script line that prints a piece of an answer as Claude Code does. The text is JSON.
+/// Returns a script line that prints a piece of an answer as Claude Code does. In `text`, special characters
+/// are escaped twice: for JSON, and for the shell's echo.
 std::string piece(const std::string& text) {
     return R"(echo '{"type":"stream_event","event":{"type":"content_block_delta",)"
            R"("delta":{"type":"text_delta","text":")" +
@@ -50,16 +51,17 @@ protected:
 
 TEST_F(CLIChatTests, AnswersThroughEachProgram) {
     // Each stand-in answers only if it was given what it needs.
-    const std::string claude =
-        "[ \"${13} ${14} ${16}\" = '--system-prompt rules m' ] || exit 1\n"
+    const std::string claudeChecks =
+        "[ \"${13} ${14} ${15} ${16}\" = '--system-prompt rules --model m' ] || exit 1\n"
         "[ \"$(cat)\" = '<użytkownik>\nCo $(ustalono) z a@b.pl?\n</użytkownik>' ] || exit 2\n";
-    EXPECT_EQ(ask(ChatEngine::claudeCode, claude + piece("\\\\n Nic") + piece(".")), "\n Nic.");
+    EXPECT_EQ(ask(ChatEngine::claudeCode, claudeChecks + piece("\\\\n Nic") + piece(".")), "\n Nic.");
     EXPECT_EQ(received, "\n Nic.");
 
     EXPECT_EQ(ask(ChatEngine::codex, R"(
         cat | head -n 1 | grep -q '^<zasady>$' || exit 1
         echo '{"type":"item.completed","item":{"type":"agent_message","text":"Nic."}}')"),
               "Nic.");
+    // Gemini CLI would take the text after a plain "@" for a file name.
     EXPECT_EQ(ask(ChatEngine::gemini, R"(
         [ "$GEMINI_CLI_TRUST_WORKSPACE" = true ] && grep -q core .gemini/settings.json || exit 1
         grep -qF 'z a\@b.pl?' || exit 2
@@ -70,6 +72,7 @@ TEST_F(CLIChatTests, AnswersThroughEachProgram) {
 
 TEST_F(CLIChatTests, CodexRunsWithoutTheUsersServers) {
     const test::ScopedEnvironment home("CODEX_HOME", folder.path().native());
+    // The servers a, b, d, f and h.i, written in different ways, among lines that only look alike.
     platform::files::write(folder / "config.toml", R"toml(mcp_servers.a.command = "a" # "
 notify = ["x", "y=1"]
 mcp_servers = { b = { args = ["1", "2"], env = { c = "3" } }, 'd' = { url = "e" } }
@@ -87,6 +90,7 @@ args = [
 [mcp_servers.'h.i'.env]
 A = "1"
 )toml");
+    // The stand-in reports the arguments that turn off servers and notifications, and the last argument.
     EXPECT_EQ(
         failure(ChatEngine::codex, R"(for a; do case $a in mcp_*|notify*) printf '%s ' "$a" >&2; esac; done
                                             printf "$a" >&2; exit 1)"),
@@ -97,29 +101,31 @@ A = "1"
 TEST_F(CLIChatTests, DeletesConversationsStoredByGemini) {
     const test::ScopedEnvironment home("HOME", folder.path().native());
     const test::ScopedEnvironment place("XDG_RUNTIME_DIR", folder.path().native());
-    const auto kept = folder / ".gemini/tmp";
-    const std::string gone = (folder / "lavena-chat-").native();
+    const auto stored = folder / ".gemini/tmp";
+    // Lavena runs the programs in folders with such names. None of the work folders below exists any more.
+    const std::string lavenasFolder = (folder / "lavena-chat-").native();
     const struct {
         const char* name;
-        std::string folder;
-        int hours; ///< ago
-    } conversations[] = {{"crashed", gone + "1", 48},
-                         {"on-another-computer", gone + "2", 1}, // which has the same home folder
-                         {"users", "/gone/work", 48},
-                         {"users-too", "/gone/lavena-chat-notes", 48}};
-    for (const auto& [name, project, hours] : conversations) {
-        const auto rootFile = kept / name / ".project_root";
+        std::string workFolder;
+        int hoursAgo;
+    } conversations[] = {{"crashed", lavenasFolder + "1", 48},
+                         {"on-another-computer", lavenasFolder + "2", 1}, // which has the same home folder
+                         {"the-users-own", "/gone/work", 48},
+                         {"the-users-too", "/gone/lavena-chat-notes", 48}};
+    for (const auto& [name, workFolder, hoursAgo] : conversations) {
+        const auto rootFile = stored / name / ".project_root";
         platform::files::createFolder(rootFile.parent_path());
-        platform::files::write(rootFile, project);
+        platform::files::write(rootFile, workFolder);
         std::filesystem::last_write_time(rootFile, std::filesystem::file_time_type::clock::now() -
-                                                       std::chrono::hours(hours));
+                                                       std::chrono::hours(hoursAgo));
     }
     ask(ChatEngine::claudeCode, piece("a")); // after the crash, the user has chosen another program
-    EXPECT_FALSE(platform::files::exists(kept / "crashed"));
+    EXPECT_FALSE(platform::files::exists(stored / "crashed"));
     ask(ChatEngine::gemini, "chats=~/.gemini/tmp/$(basename \"$PWD\" | tr A-Z a-z)/chats; mkdir -p $chats; "
                             "cat >$chats/1; echo a");
-    EXPECT_THAT(platform::files::list(kept),
-                testing::ElementsAre(kept / "on-another-computer", kept / "users", kept / "users-too"));
+    EXPECT_THAT(platform::files::list(stored),
+                testing::ElementsAre(stored / "on-another-computer", stored / "the-users-own",
+                                     stored / "the-users-too"));
 }
 
 TEST_F(CLIChatTests, ReportsFailuresInTheProgramsOwnWords) {
@@ -146,7 +152,7 @@ TEST_F(CLIChatTests, ReportsFailuresInTheProgramsOwnWords) {
         {ChatEngine::gemini,
          R"(echo '404: {"error":{"message":"no model"}}{"error":{"message":"[object Object]"}}' >&2; exit 1)",
          CLIRunError::answer("no model")},
-        {ChatEngine::claudeCode, piece(" \\\\n"), CLIRunError::emptyAnswer()},
+        {ChatEngine::claudeCode, piece(" \\\\n"), CLIRunError::emptyAnswer()}, // a space and a line break
     };
     for (const auto& row : cases) EXPECT_EQ(failure(row.engine, row.script), row.expected) << row.script;
 }
@@ -158,12 +164,14 @@ TEST_F(CLIChatTests, StopsCodexIfItsServiceIsUnreachable) {
     const std::string answers = R"(echo '{"type":"item.completed","item":{"type":"agent_message","text":"a"}}'
                                    echo '{"type":"turn.completed"}')";
     test::runInNamespace(CLONE_NEWNET, [&] {
-        for (const char* search :
+        for (const char* lookupError :
              {"2/5 (failed to lookup address)", "2/5 (workspace routing discovery failed)"})
-            EXPECT_THROW(ask(ChatEngine::codex, reports(search) + "exec sleep 1000"), platform::HttpError);
+            EXPECT_THROW(ask(ChatEngine::codex, reports(lookupError) + "exec sleep 1000"),
+                         platform::HttpError);
         EXPECT_EQ(ask(ChatEngine::codex, reports("2/5 (unexpected status 503)") + answers), "a");
     });
-    // With a network it fails after the last try, unless a proxy may know the name.
+    // If there is a network, Codex is stopped after its last try. But it may go on if there is also a proxy,
+    // which may know the address.
     const std::string lastTry = reports("5/5 (failed to lookup address)") + answers;
     EXPECT_THROW(ask(ChatEngine::codex, lastTry), platform::HttpError);
     const test::ScopedEnvironment proxy("HTTPS_PROXY", "http://proxy:1");
@@ -173,8 +181,10 @@ TEST_F(CLIChatTests, StopsCodexIfItsServiceIsUnreachable) {
 }
 
 TEST_F(CLIChatTests, EndlessOutputDoesNotFillTheMemory) {
-    EXPECT_THROW(ask(ChatEngine::gemini, "yes $(printf '%01000d' 0)"), LineTooLong);
-    EXPECT_THROW(ask(ChatEngine::claudeCode, "tr '\\0' a < /dev/zero"), LineTooLong);
+    const char* const endlessLines = "yes $(printf '%01000d' 0)";
+    const char* const lineWithoutEnd = "tr '\\0' a < /dev/zero";
+    EXPECT_THROW(ask(ChatEngine::gemini, endlessLines), LineTooLong);
+    EXPECT_THROW(ask(ChatEngine::claudeCode, lineWithoutEnd), LineTooLong);
 }
 
 TEST_F(CLIChatTests, CancellingEndsASlowProgram) {
@@ -189,7 +199,7 @@ TEST_F(CLIChatTests, CancellingEndsASlowProgram) {
     EXPECT_THROW(task.value(), platform::CancellationError);
 }
 
-TEST(CLIPromptTests, SystemPromptIsComplete) {
+TEST(CLIPromptTests, SystemPromptHasNotChangedByAccident) {
     EXPECT_EQ(platform::text::characterCount(LavenaPrompt::systemPL), 1050u);
     EXPECT_EQ(LavenaPrompt::systemPL.size(), 1111u);
 }
@@ -199,7 +209,7 @@ TEST(CLIPromptTests, RendersTheConversation) {
         JSONValue::parse(R"({"role":"user","content":[{"text":"a"},{"type":"image"},7,{"text":"b"}]})"),
         JSONValue::parse(R"({"role":"assistant","content":[]})"),
         JSONValue::parse(R"({"content":"nobody's"})"),
-        JSONValue::parse(R"({"role":"tool","content":"c"})"),
+        JSONValue::parse(R"({"role":"tool","content":"c"})"), // counts as the user's
         7,
     };
     const std::string conversation = "<użytkownik>\na\n\nb\n</użytkownik>\n\n<asystent>\n\n</asystent>\n\n"

@@ -11,7 +11,7 @@ using test::ScopedEnvironment;
 
 namespace {
 
-const std::string usual = "/opt/homebrew/bin:/usr/local/bin:/usr/bin:/bin:/usr/sbin:/sbin";
+const std::string usualPath = "/opt/homebrew/bin:/usr/local/bin:/usr/bin:/bin:/usr/sbin:/sbin";
 
 std::string pathOfShell(std::string_view script) {
     const TemporaryFolder folder;
@@ -20,26 +20,30 @@ std::string pathOfShell(std::string_view script) {
 }
 
 TEST(CLILocatorTests, ReadsTheSearchPathFromTheLoginShell) {
-    EXPECT_EQ(pathOfShell(R"(PATH=/from/profile; [ "$1" = -lc ] && eval "$2")"), "/from/profile:" + usual);
+    EXPECT_EQ(pathOfShell(R"(PATH=/from/profile; [ "$1" = -lc ] && eval "$2")"),
+              "/from/profile:" + usualPath);
     const std::string much(200'000, 'x'); // more than a pipe holds
-    EXPECT_EQ(pathOfShell("head -c 200000 /dev/zero | tr '\\0' x"), much + ":" + usual);
-    EXPECT_EQ(pathOfShell("echo Now using node v20; printf /node:/bin"), "/node:/bin:" + usual);
-    EXPECT_EQ(pathOfShell(R"(printf '\033[H\033[2J'; printf /node:/bin)"), "/node:/bin:" + usual);
+    EXPECT_EQ(pathOfShell("head -c 200000 /dev/zero | tr '\\0' x"), much + ":" + usualPath);
+    // The profile may print something before the path, clear the screen, or say goodbye after the path.
+    EXPECT_EQ(pathOfShell("echo Now using node v20; printf /node:/bin"), "/node:/bin:" + usualPath);
+    EXPECT_EQ(pathOfShell(R"(printf '\033[H\033[2J'; printf /node:/bin)"), "/node:/bin:" + usualPath);
     EXPECT_THAT(pathOfShell("printf /node:/bin; echo Good; echo bye"), testing::StartsWith("/node:"));
-    EXPECT_EQ(pathOfShell("exit 0"), usual);
-    EXPECT_EQ(pathOfShell("printf '\\377'"), usual);
+    EXPECT_EQ(pathOfShell("exit 0"), usualPath);
+    EXPECT_EQ(pathOfShell("printf '\\377'"), usualPath) << "invalid UTF-8";
     const ScopedEnvironment shell("SHELL", "/missing");
-    EXPECT_EQ(CLILocator::readShellPath(), usual);
+    EXPECT_EQ(CLILocator::readShellPath(), usualPath);
 }
 
 TEST(CLILocatorTests, IgnoresBackgroundProcessesOfTheProfile) {
     const TemporaryFolder folder;
     const std::string note = (folder / "pid").native();
-    EXPECT_EQ(pathOfShell("sleep 1000 & echo $! > " + note + "; printf /a"), "/a:" + usual);
+    EXPECT_EQ(pathOfShell("sleep 1000 & echo $! > " + note + "; printf /a"), "/a:" + usualPath);
     std::system(("kill $(cat " + note + ")").c_str());
 }
 
-TEST(CLILocatorTests, StopsAShellThatHangs) { EXPECT_EQ(pathOfShell("printf /a; exec sleep 1000"), usual); }
+TEST(CLILocatorTests, StopsAShellThatHangs) {
+    EXPECT_EQ(pathOfShell("printf /a; exec sleep 1000"), usualPath);
+}
 
 TEST(CLILocatorTests, FindsTheFirstProgramThatCanRun) {
     const TemporaryFolder folder;

@@ -6,12 +6,14 @@ using namespace lavena;
 
 namespace {
 
-/// Returns what the parser makes of the lines: its events in short form, then the text and the error.
+/// Returns what the parser makes of the lines: an event for each line and one for the end, then the text and
+/// the error. "-" stands for an ignored line, "+a" for the piece "a" of the answer, "=a" for the whole answer
+/// "a", and "!a" for the error "a".
 std::string read(ChatEngine engine, std::initializer_list<const char*> lines) {
     CLIOutputParser parser(engine);
     std::string events;
     const auto add = [&](const CLIEvent& event) {
-        constexpr const char* marks[] = {"-", "+", "=", "!"};
+        constexpr const char* marks[] = {"-", "+", "=", "!"}; // in the order of CLIEvent::Case
         events += marks[static_cast<int>(event.kind)] + event.text + " ";
     };
     for (const char* line : lines) add(parser.consume(line));
@@ -41,7 +43,7 @@ TEST(CLIOutputParserTests, ReadsClaudeCode) {
 TEST(CLIOutputParserTests, ReplacesAnAnswerThatClaudeCodeStartsAgain) {
     const auto claude = ChatEngine::claudeCode;
     const char* const start = R"({"type":"stream_event","event":{"type":"message_start"}})";
-    const char* const end = R"({"type":"stream_event","event":{"type":"message_delta"}})";
+    const char* const end = R"({"type":"stream_event","event":{"type":"message_delta"}})"; // only comes last
     const char* const half = DELTA("content_block_delta", "a");
     const char* const whole = DELTA("content_block_delta", "ab");
     const char* const result = R"({"type":"result","result":"ab"})";

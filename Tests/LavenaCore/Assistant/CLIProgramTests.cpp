@@ -30,11 +30,10 @@ TEST(CLIProgramTests, EachHasItsOwnArguments) {
                             "features.unbounded_connection_retries=false", "-"));
     EXPECT_EQ(cliProgram(ChatEngine::codex, {}, "rules").arguments.back(), "-");
 
-    const auto gemini = cliProgram(ChatEngine::gemini, "m", "rules").arguments;
-    EXPECT_THAT(std::vector(gemini.begin(), gemini.begin() + 3),
-                ElementsAre("--output-format", "json", "-p"));
-    EXPECT_THAT(std::vector(gemini.begin() + 4, gemini.end()),
-                ElementsAre("--allowed-mcp-server-names=none", "--extensions=none", "-m", "m"));
+    const auto anyRequest = testing::_;
+    EXPECT_THAT(cliProgram(ChatEngine::gemini, "m", "rules").arguments,
+                ElementsAre("--output-format", "json", "-p", anyRequest, "--allowed-mcp-server-names=none",
+                            "--extensions=none", "-m", "m"));
     EXPECT_THAT(cliProgram(ChatEngine::api, "m", "rules").arguments, ElementsAre());
 }
 
@@ -60,6 +59,7 @@ TEST(CLIProgramTests, OmitsAKeyThatTheUserHasRejected) {
         return cliProgram(ChatEngine::claudeCode, {}, "").environment["ANTHROPIC_API_KEY"];
     };
     EXPECT_EQ(key(), "sk-1234");
+    // Claude Code only stores the last characters of a key.
     platform::files::write(folder / ".claude.json", R"({"customApiKeyResponses": {"rejected": ["1234"]}})");
     EXPECT_EQ(key(), "");
     platform::files::write(folder / "settings.json", R"({"env": {"ANTHROPIC_API_KEY": "sk-5678"}})");

@@ -22,7 +22,7 @@ TEST(CLIRunErrorTests, ExtractsTheReasonFromTheOutput) {
          "TypeError: x is no function\n    at f (/a/error.js:1)"},
         {"Unknown argument: x\nUsage: tool [options]\n\nOptions:\n  -a  one\n  -b  two\n  -c  three",
          "Unknown argument: x"},
-        {"a\n\nb\nc\n\nd", "b\nc\nd"},
+        {"a\n\nb\nc\n\nd", "b\nc\nd"}, // no line names an error, so the last three count
         {"Usage: tool", "Usage: tool"},
         {"", ""},
     };

@@ -58,15 +58,16 @@ TEST_F(CLIRunnerTests, ReportsHowTheProgramFailed) {
     EXPECT_THAT(run("echo warning >&2"), ElementsAre());
     EXPECT_EQ(failure("exit 1", input), CLIRunError::failed(1, ""));
     EXPECT_EQ(failure("echo ' sign in ' >&2; exit 3"), CLIRunError::failed(3, "sign in"));
-    EXPECT_EQ(failure("kill -9 $$"), CLIRunError::failed(9, ""));
+    EXPECT_EQ(failure("kill -9 $$"), CLIRunError::failed(9, "")) << "the number of the signal";
     EXPECT_EQ(failure("head -c 1000000 /dev/zero | tr '\\0' a >&2; printf '%08192d' 7 >&2; exit 2"),
-              CLIRunError::failed(2, std::string(8191, '0') + "7"));
+              CLIRunError::failed(2, std::string(8191, '0') + "7"))
+        << "the last 8192 bytes";
     EXPECT_THROW(CLIRunner::run("/missing", {}, "", "", {}), platform::LaunchError);
 }
 
 TEST_F(CLIRunnerTests, CancellingEndsTheProgram) {
     const platform::TemporaryFolder notes;
-    const std::string script = "trap 'touch " + (notes / "asked").native() +
+    const std::string script = "trap 'touch " + (notes / "got-signal").native() +
                                "; exit 0' TERM; echo ready; while :; do sleep 0.01; done";
     platform::Stream<bool> ready;
     const platform::Task<> task([&] {
@@ -75,7 +76,7 @@ TEST_F(CLIRunnerTests, CancellingEndsTheProgram) {
     ready.next();
     task.cancel();
     EXPECT_THROW(task.value(), platform::CancellationError);
-    EXPECT_TRUE(platform::files::exists(notes / "asked"));
+    EXPECT_TRUE(platform::files::exists(notes / "got-signal"));
 
     const platform::Task<> late([&] {
         platform::Cancellation::current().cancel();

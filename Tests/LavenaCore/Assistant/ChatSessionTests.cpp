@@ -18,6 +18,7 @@ std::vector<std::string> textsOf(const JSONValue& message) {
 }
 
 const std::vector<Segment> segments{
+    // id, meeting, start, end
     {6, 1, 12, 20, Speaker::others, "Dzień dobry"},
     {5, 1, 10, 40, Speaker::me, "Halo"},
     {7, 2, 11, 50, Speaker::me, "another meeting"},
@@ -39,7 +40,7 @@ TEST(ChatSessionTests, SendsUtterancesUntilAQuestionIsAnswered) {
     EXPECT_EQ(session.lastSentSegmentId(), 0);
     EXPECT_EQ(textsOf(session.beginTurn("Jeszcze raz", segments, 70)[0])[0], chunk);
     EXPECT_EQ(session.lastSentSegmentId(), 6);
-    // The service refuses a conversation that contains an empty text.
+    // The service would refuse a conversation that contains an empty text, so only "Dobrze." is kept.
     EXPECT_TRUE(session.commit({textBlock("\n"), textBlock("Dobrze."), textBlock("")}));
 
     const auto next = session.beginTurn("A teraz?", segments, 3725.9);

@@ -18,8 +18,9 @@ using testing::Not;
 
 namespace {
 
-const std::string key = "sk-secret-0123456789";
+const std::string secretKey = "sk-secret-0123456789";
 
+// The events of an answer, with all the line breaks, comments and broken lines that the client must accept
 const std::string begin =
     "event: message_start\r\ndata: {\"type\":\"message_start\",\"message\":{\"model\":\"m\"}}\r\n\r\n"
     "data:{\"type\":\"content_block_start\",\"index\":0,\"content_block\":{\"type\":\"text\",\"text\":\"\"}}"
@@ -45,12 +46,12 @@ protected:
         client.config.endpoint = server.url("/v1/messages");
         client.retryBaseDelaySeconds = 0.02;
     }
-    StreamAccumulator send(const std::string& apiKey = key) {
+    StreamAccumulator send(const std::string& apiKey = secretKey) {
         received.clear();
         return client.send("rules", {JSONValue::object({{"role", "user"}})}, apiKey,
                            [&](std::string_view piece) { received += piece; });
     }
-    std::optional<ClaudeError> failure(const std::string& apiKey = key) {
+    std::optional<ClaudeError> failure(const std::string& apiKey = secretKey) {
         try {
             send(apiKey);
         } catch (const ClaudeError& error) {
@@ -65,14 +66,15 @@ protected:
 };
 
 TEST_F(ClaudeClientTests, AcceptsPiecesOfAnySize) {
-    for (const std::size_t pieceBytes : {1, 7, 0}) {
+    constexpr std::size_t undivided = 0;
+    for (const std::size_t pieceBytes : {std::size_t(1), std::size_t(7), undivided}) {
         server.on("/v1/messages", {.body = begin + text + end, .chunked = true, .pieceBytes = pieceBytes});
         EXPECT_EQ(send().text(), "Zażółć gęślą");
         EXPECT_EQ(received, "Zażółć gęślą");
     }
     const auto request = server.requests().front();
     EXPECT_EQ(request.method, "POST");
-    EXPECT_EQ(request.header("x-api-key"), key);
+    EXPECT_EQ(request.header("x-api-key"), secretKey);
     EXPECT_EQ(request.header("authorization"), "");
     EXPECT_EQ(request.header("anthropic-version"), "2026-10-21");
     EXPECT_EQ(request.header("anthropic-beta"), "server-side-fallback-2026-07-01");
@@ -80,7 +82,6 @@ TEST_F(ClaudeClientTests, AcceptsPiecesOfAnySize) {
 }
 
 TEST_F(ClaudeClientTests, StreamsTheAnswerAsItArrives) {
-    std::string heardBefore;
     // The rest is only sent once the text has been received.
     platform::Stream<bool> wasReceived;
     server.on("/v1/messages", {.body = begin + text + end,
@@ -89,18 +90,19 @@ TEST_F(ClaudeClientTests, StreamsTheAnswerAsItArrives) {
                                .beforePiece = [&](std::size_t sent) {
                                    if (sent > 0) wasReceived.next();
                                }});
-    client.send("", {}, key, [&](std::string_view piece) {
+    client.send("", {}, secretKey, [&](std::string_view piece) {
         if (piece == "gęślą") wasReceived.push(true);
     });
 }
 
 TEST_F(ClaudeClientTests, AcceptsACompleteAnswerHoweverTheConnectionEnds) {
     const std::string whole = begin + text + end + "\n\n";
-    const std::string more = whole + errorEvent("api_error");
-    for (const test::HttpServer::Answer& answer : {test::HttpServer::Answer{.body = more, .chunked = true},
-                                                   {.body = more, .cutAfter = whole.size()},
-                                                   {.body = more, .cutAfter = (begin + text + end).size()},
-                                                   {.body = more, .stallAfter = whole.size()}}) {
+    const std::string withError = whole + errorEvent("api_error"); // comes too late to matter
+    for (const test::HttpServer::Answer& answer :
+         {test::HttpServer::Answer{.body = withError, .chunked = true},
+          {.body = withError, .cutAfter = whole.size()},
+          {.body = withError, .cutAfter = (begin + text + end).size()},
+          {.body = withError, .stallAfter = whole.size()}}) {
         server.on("/v1/messages", answer);
         EXPECT_EQ(send().text(), "Zażółć gęślą");
     }
@@ -120,7 +122,7 @@ TEST_F(ClaudeClientTests, RetriesTemporaryErrorsWithGrowingDelays) {
     EXPECT_EQ(failure(), ClaudeError::http(529, "overloaded_error", "busy"));
     ASSERT_EQ(times.size(), 3u);
     EXPECT_GE(times[1] - times[0], client.retryBaseDelaySeconds);
-    EXPECT_GE(times[2] - times[1], client.retryBaseDelaySeconds * 3);
+    EXPECT_GE(times[2] - times[1], client.retryBaseDelaySeconds * 3) << "tripled for each further try";
 
     server.onSequence("/v1/messages",
                       {{.status = 503}, {.body = errorEvent("api_error")}, {.body = begin + text + end}});
@@ -201,14 +203,14 @@ TEST_F(ClaudeClientTests, NeverLeaksTheKey) {
 
     for (const test::HttpServer::Answer& answer :
          {test::HttpServer::Answer{.status = 401,
-         .body = R"({"error":{"message":"wrong key )" + key + "\"}}"},
-          {.status = 401, .body = "x-api-key: " + key},
-          {.body = errorEvent("authentication_error", "wrong key " + key)},
-          {.body = begin + errorEvent("authentication_error", "wrong key " + key)}}) {
+         .body = R"({"error":{"message":"wrong key )" + secretKey + "\"}}"},
+          {.status = 401, .body = "x-api-key: " + secretKey},
+          {.body = errorEvent("authentication_error", "wrong key " + secretKey)},
+          {.body = begin + errorEvent("authentication_error", "wrong key " + secretKey)}}) {
         server.on("/v1/messages", answer);
-        const auto error = failure(key + "\n"); // as pasted by the user
-        EXPECT_THAT(error->what(), HasSubstr("key"));
-        EXPECT_THAT(error->what() + error->message, Not(HasSubstr(key)));
+        const auto error = failure(secretKey + "\n"); // as pasted by the user
+        EXPECT_THAT(error->what(), HasSubstr("key")) << "the rest of the message stays";
+        EXPECT_THAT(error->what() + error->message, Not(HasSubstr(secretKey)));
     }
 }
 

@@ -5,6 +5,8 @@
 
 #include <gmock/gmock.h>
 
+#include <map>
+
 using namespace lavena;
 
 namespace {
@@ -37,7 +39,7 @@ TEST(StreamAccumulatorTests, AssemblesAnAnswer) {
              R"({"type":"message_delta","delta":{"stop_reason":"end_turn"},"usage":{"output_tokens":12}})",
              R"({"type":"message_delta","delta":{"stop_reason":null},"usage":{"output_tokens":null}})",
              R"({"type":"message_stop"})"}),
-        "Hel|lo||");
+        "Hel|lo||"); // the third piece has no text
     EXPECT_EQ(answer.text(), "Hello");
     EXPECT_EQ(JSONValue(answer.content()).serializedString(),
               R"([{"signature":"s","thinking":"Hm","type":"thinking"},)"
@@ -78,16 +80,16 @@ TEST(StreamAccumulatorTests, ThrowsErrorEvents) {
     EXPECT_EQ(failure(R"({"type":"error"})"), ClaudeError::stream("error", ""));
 }
 
-TEST(StreamAccumulatorTests, RemovesThinkingFromBeforeAModelChange) {
-    // t: text, k: thinking, f: fallback, x: a block without a type
-    const auto blocks = [](std::string_view kinds) {
+TEST(StreamAccumulatorTests, SendsBackOnlyTextFromBeforeAModelChange) {
+    // t: text, k: thinking, f: fallback (the mark of a model change), x: a block without a type
+    const std::map<char, const char*> types{{'t', "text"}, {'k', "thinking"}, {'f', "fallback"}};
+    const auto blocks = [&types](std::string_view kinds) {
         JSONValue::Array list;
-        for (std::size_t at = 0; at < kinds.size(); ++at) {
-            const char* type = kinds[at] == 't' ? "text" : kinds[at] == 'k' ? "thinking" : "fallback";
-            list.push_back(kinds[at] == 'x'
-                               ? JSONValue(1)
-                               : JSONValue::object({{"type", type}, {"text", std::string(1, kinds[at])}}));
-        }
+        for (const char kind : kinds)
+            if (kind == 'x')
+                list.emplace_back(1);
+            else
+                list.push_back(JSONValue::object({{"type", types.at(kind)}, {"text", std::string(1, kind)}}));
         return list;
     };
     for (const auto& [given, kept] :

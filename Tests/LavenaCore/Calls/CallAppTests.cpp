@@ -26,17 +26,21 @@ TEST(CallAppTests, FindsTheAppKeyOfAProcess) {
         {"", "", {}},
         {"ZoomLauncher", "us.zoom.xos", "zoom"},
         {"recorder", "org.gnome.SoundRecorder", "org.gnome.SoundRecorder"},
+        // Neither Lavena nor an unlisted application of Apple is for calls.
         {"x", "com.Apple.Voice", {}},
         {"x", "local.lavena.Lavena", {}},
     };
-    for (const auto& [bundleID, appBundleID, key] : cases)
-        EXPECT_EQ(CallApp::key({bundleID, appBundleID, {}, {}, true, false}), key)
-            << bundleID << " in " << appBundleID.value_or("none");
+    for (const auto& [bundleID, appBundleID, key] : cases) {
+        AudioClientActivity activity;
+        activity.bundleID = bundleID;
+        activity.appBundleID = appBundleID;
+        EXPECT_EQ(CallApp::key(activity), key) << bundleID << " in " << appBundleID.value_or("none");
+    }
 }
 
 TEST(CallAppTests, DiscoversAppsSeenInTwoPollsInARow) {
-    const auto app = [](const char* id, Text name, bool input = true) {
-        return AudioClientActivity{"", id, std::move(name), {}, input, true};
+    const auto app = [](const char* id, Text name, bool records = true) {
+        return AudioClientActivity{"", id, std::move(name), {}, /*input=*/records, /*output=*/true};
     };
     const auto talk = app("org.example.Talk", "Talk"), notes = app("org.example.Notes", {});
     CallAppDiscovery discovery;
@@ -44,7 +48,7 @@ TEST(CallAppTests, DiscoversAppsSeenInTwoPollsInARow) {
                                                notes,
                                                app("us.zoom.xos", "Zoom"),
                                                app("org.example.Known", "Known"),
-                                               app("org.example.Player", "Player", false),
+                                               app("org.example.Player", "Player", /*records=*/false),
                                                app("org.example.Talk", "Talk again")};
     const std::set<std::string> known{"org.example.Known"};
     EXPECT_THAT(discovery.update(all, known), IsEmpty());

@@ -7,88 +7,92 @@ using Kind = CallDetector::Event::Kind;
 
 namespace {
 
-AudioClientActivity process(int pid, bool input, bool output, std::string bundleID = "us.zoom.xos") {
-    return {std::move(bundleID), {}, {}, pid, input, output};
+enum Activity { records, plays, recordsAndPlays };
+
+AudioClientActivity process(int pid, Activity activity, std::string bundleID = "us.zoom.xos") {
+    return {std::move(bundleID), {}, {}, pid, /*input=*/activity != plays, /*output=*/activity != records};
 }
 
-/// Updates the detector every two seconds, as the application does, and records its events.
 class CallDetectorTests : public testing::Test {
 protected:
-    void poll(double until, const std::vector<AudioClientActivity>& activities) {
-        for (; now <= until; now += 2)
+    /// Updates the detector every two seconds, as the application does, up to the second `last`.
+    void pollUntil(double last, const std::vector<AudioClientActivity>& activities) {
+        for (; now <= last; now += 2)
             if (const auto event =
                     detector.update(activities, {"zoom", "teams", "browser", "org.example.Talk"}, now))
                 events += (event->kind == Kind::started ? "+" : "-") + event->appId + "@" +
                           std::to_string(int(now)) + " ";
     }
 
-    CallDetector detector{3, 10};
+    static constexpr double startDelay = 3, endDelay = 10;
+    CallDetector detector{startDelay, endDelay};
     double now = 0;
-    std::string events;
+    std::string events; ///< "+zoom@4 -zoom@26 ": a call with Zoom began at second 4 and ended at second 26
 };
 
 TEST_F(CallDetectorTests, CallLastsWhileItsProcessPlaysSound) {
-    poll(10, {process(1, true, true)});
-    poll(16, {process(1, false, true), process(2, false, true)});
+    pollUntil(10, {process(1, recordsAndPlays)});
+    pollUntil(16, {process(1, plays), process(2, plays)});
     EXPECT_EQ(detector.activeCall(), "zoom");
-    poll(40, {process(2, false, true)});
+    pollUntil(40, {process(2, plays)}); // has never used the microphone, so it doesn't belong to the call
     EXPECT_EQ(events, "+zoom@4 -zoom@26 ");
     EXPECT_EQ(detector.activeCall(), std::nullopt);
 }
 
 TEST_F(CallDetectorTests, FilmInABrowserDoesNotContinueTheCall) {
     const std::string browser = "com.google.Chrome";
-    poll(10, {process(1, true, true, browser)});
-    poll(20, {process(1, false, true, browser)});
-    poll(22, {});
-    poll(40, {process(1, false, true, browser)});
-    now += 20; // a sound server that was slow to answer
-    poll(70, {process(1, false, true, browser)});
-    EXPECT_EQ(events, "+browser@4 ") << "muted";
-    poll(74, {});
-    poll(100, {process(1, false, true, browser)});
-    EXPECT_EQ(events, "+browser@4 -browser@80 ");
+    pollUntil(10, {process(1, recordsAndPlays, browser)});
+    pollUntil(20, {process(1, plays, browser)});
+    pollUntil(22, {}); // a single silent poll: the page has muted the user
+    pollUntil(40, {process(1, plays, browser)});
+    now += 20; // the sound server was slow to answer
+    pollUntil(70, {process(1, plays, browser)});
+    EXPECT_EQ(events, "+browser@4 ") << "the call goes on";
+    pollUntil(74, {});                            // two silent polls: the call may be over
+    pollUntil(100, {process(1, plays, browser)}); // a film
+    EXPECT_EQ(events, "+browser@4 -browser@80 ") << "it ended 10 s after its last sound, at second 70";
 }
 
 TEST_F(CallDetectorTests, AProcessThatTakesOverTheMicrophoneJoinsTheCall) {
-    poll(10, {process(1, true, false)});
-    poll(16, {process(2, true, false)});
-    poll(30, {process(2, false, true)});
-    poll(60, {});
-    EXPECT_EQ(events, "+zoom@4 -zoom@40 ");
+    pollUntil(10, {process(1, records)});
+    pollUntil(16, {process(2, records)});
+    pollUntil(30, {process(2, plays)});
+    pollUntil(60, {});
+    EXPECT_EQ(events, "+zoom@4 -zoom@40 ") << "it ended 10 s after the second process's last sound";
 }
 
 TEST_F(CallDetectorTests, OnePollWithoutTheMicrophoneRestartsTheDelay) {
-    poll(2, {process(1, true, false)});
-    poll(4, {process(1, false, true)});
-    poll(8, {process(1, true, false)});
+    pollUntil(2, {process(1, records)});
+    pollUntil(4, {process(1, plays)});
+    pollUntil(8, {process(1, records)});
     EXPECT_EQ(events, "");
-    poll(10, {process(1, true, false)});
+    pollUntil(10, {process(1, records)});
     EXPECT_EQ(events, "+zoom@10 ");
 }
 
 TEST_F(CallDetectorTests, TheApplicationThatWaitedLongestWins) {
-    const auto teams = process(2, true, false, "com.microsoft.teams2");
-    poll(0, {process(1, true, false)});
-    poll(4, {teams, process(1, true, false)});
+    const auto teams = process(2, records, "com.microsoft.teams2");
+    pollUntil(0, {process(1, records)});
+    pollUntil(4, {teams, process(1, records)});
     EXPECT_EQ(events, "+zoom@4 ");
 
-    detector = CallDetector(3, 10);
-    poll(10, {process(1, true, false), teams});
-    EXPECT_EQ(events, "+zoom@4 +teams@10 ");
+    detector = CallDetector(startDelay, endDelay);
+    pollUntil(10, {process(1, records), teams});
+    EXPECT_EQ(events, "+zoom@4 +teams@10 ") << "in a tie, the first by id wins";
 }
 
 TEST_F(CallDetectorTests, OnlyChosenApplicationsCount) {
-    AudioClientActivity talk = process(3, true, false, "talk-helper");
-    poll(10, {process(1, true, false, "com.hnc.Discord"), talk});
+    AudioClientActivity talk = process(3, records, "talk-helper");
+    pollUntil(10, {process(1, records, "com.hnc.Discord"), talk});
     EXPECT_EQ(events, "");
     talk.appBundleID = "org.example.Talk";
-    poll(16, {talk});
+    pollUntil(16, {talk});
     // Without a process id, a process is identified by its name.
     talk.pid = std::nullopt;
-    poll(22, {talk});
-    talk.input = false, talk.output = true;
-    poll(60, {talk});
+    pollUntil(22, {talk});
+    talk.input = false;
+    talk.output = true;
+    pollUntil(60, {talk});
     EXPECT_EQ(events, "+org.example.Talk@16 ");
 }
 

@@ -27,13 +27,14 @@ TEST(JSONValueTests, WritesOneLineWithSortedKeys) {
 }
 
 TEST(JSONValueTests, DoesNotConvertBetweenTypes) {
-    const JSONValue values = JSONValue::parse(R"({"true":true,"one":1,"text":"2","big":1e300,"half":-2.9})");
+    const JSONValue values =
+        JSONValue::parse(R"({"true":true,"one":1,"text":"2","big":1e300,"fraction":-2.9})");
     EXPECT_EQ(values.find("true")->boolValue(), true);
     EXPECT_EQ(values.find("true")->doubleValue(), std::nullopt);
     EXPECT_EQ(values.find("one")->boolValue(), std::nullopt);
     EXPECT_EQ(values.find("text")->intValue(), std::nullopt);
     EXPECT_EQ(values.find("big")->intValue(), std::nullopt);
-    EXPECT_EQ(values.find("half")->intValue(), -2);
+    EXPECT_EQ(values.find("fraction")->intValue(), -2) << "truncated, as all numbers have the same type";
     EXPECT_EQ(JSONValue(std::numeric_limits<double>::infinity()).intValue(), std::nullopt);
     EXPECT_EQ(values.find("none"), nullptr);
     EXPECT_EQ(values.find("text")->find("x"), nullptr);
@@ -44,6 +45,7 @@ TEST(JSONValueTests, DoesNotConvertBetweenTypes) {
 TEST(JSONValueTests, RejectsInvalidJson) {
     for (const char* text : {"", "{", "hello", "1 2", "\"\xff\""})
         EXPECT_THROW(JSONValue::parse(text), platform::JsonError);
+    // A repeated key is valid, and its last value counts.
     EXPECT_EQ(JSONValue::parse(R"({"a":1,"a":2})").find("a")->intValue(), 2);
 }
 

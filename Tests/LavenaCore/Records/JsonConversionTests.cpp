@@ -10,11 +10,12 @@ using platform::Json;
 namespace {
 
 TEST(JsonConversionTests, RecordsKeepTheirKeys) {
-    Meeting meeting{3, "A", {978307210.5}};
+    constexpr double start2001 = 978307200; // seconds since 1970; the files count from 2001
+    Meeting meeting{3, "A", {start2001 + 10.5}};
     EXPECT_EQ(toJson(meeting).write(), R"({"id":3,"title":"A","startedAt":10.5})");
     EXPECT_EQ(meetingFromJson(Json::parse(R"({"id":3,"title":"A","startedAt":10.5,"endedAt":null,"x":1})")),
               meeting);
-    meeting.endedAt = platform::Date{978307211};
+    meeting.endedAt = platform::Date{start2001 + 11};
     EXPECT_EQ(meetingFromJson(toJson(meeting)), meeting);
 
     const Segment segment{1, 2, 0.5, 3, Speaker::others, "Hej"};

@@ -21,13 +21,14 @@ TEST(LavenaSettingsTests, UsesDefaultsForMissingValues) {
     expected.language = "en";
     expected.discoveredApps = {{"a.b", "B"}};
     expected.cliModels = {{"codex", "x"}};
-    expected.lastUpdateCheck = Date{978307200};
+    expected.lastUpdateCheck = Date{978307200}; // the start of 2001, from which the file counts
     EXPECT_EQ(LavenaSettings::fromJson(
                   Json::parse(R"({"language":"en","discoveredApps":[{"bundleID":"a.b","name":"B"}],
                                                        "cliModels":{"codex":"x"},"lastUpdateCheck":0})")),
               expected);
     EXPECT_THAT(expected.autoApps, testing::Contains("zoom"));
-    EXPECT_THAT(expected.autoApps, testing::Not(testing::Contains("browser"))) << "any page could record";
+    EXPECT_THAT(expected.autoApps, testing::Not(testing::Contains("browser")))
+        << "any page that uses the microphone would count as a call";
 }
 
 TEST(LavenaSettingsTests, RejectsWrongTypes) {
@@ -71,6 +72,7 @@ TEST(LavenaSettingsTests, ChoosesAnIndicatorThatFitsTheIcon) {
         settings.recordingIndicator = indicator;
         EXPECT_EQ(settings.effectiveIndicator(), drawn) << icon << " " << indicator;
     }
+    // "ring" and "dots" can take another shape during a recording, but "bubble" can't.
     LavenaSettings settings;
     settings.recordingIndicator = "dot";
     settings.selectMenuBarIcon("ring");
@@ -80,7 +82,7 @@ TEST(LavenaSettingsTests, ChoosesAnIndicatorThatFitsTheIcon) {
     settings.selectMenuBarIcon("dots");
     settings.recordingIndicator = "tint";
     settings.selectMenuBarIcon("ring");
-    EXPECT_EQ(settings.recordingIndicator, "tint") << "from shape to shape nothing changes";
+    EXPECT_EQ(settings.recordingIndicator, "tint") << "the user's choice also suits the new icon";
 }
 
 TEST(LavenaSettingsTests, FindsTheTranscriptFolder) {
@@ -94,20 +96,24 @@ TEST(LavenaSettingsTests, FindsTheTranscriptFolder) {
 }
 
 TEST(LavenaSettingsTests, AllowsRecordingOnlyDuringActiveHours) {
-    const auto allowed = [](int from, int to, int hour, int minute) {
+    struct Hours {
+        int from, to;
+    };
+    const auto allowed = [](Hours active, int hour, int minute) {
         LavenaSettings settings;
         settings.autoRecord = settings.limitHours = true;
-        settings.activeFrom = from;
-        settings.activeTo = to;
+        settings.activeFrom = active.from * 60;
+        settings.activeTo = active.to * 60;
         return settings.autoRecordAllowed(platform::calendar::fromLocal({2025, 7, 14, hour, minute, 59}));
     };
-    EXPECT_FALSE(allowed(480, 1080, 7, 59));
-    EXPECT_TRUE(allowed(480, 1080, 8, 0));
-    EXPECT_FALSE(allowed(480, 1080, 18, 0));
-    EXPECT_TRUE(allowed(1320, 360, 23, 59));
-    EXPECT_TRUE(allowed(1320, 360, 5, 59));
-    EXPECT_FALSE(allowed(1320, 360, 6, 0));
-    EXPECT_TRUE(allowed(600, 600, 3, 0));
+    const Hours day{8, 18}, night{22, 6}, always{10, 10};
+    EXPECT_FALSE(allowed(day, 7, 59));
+    EXPECT_TRUE(allowed(day, 8, 0));
+    EXPECT_FALSE(allowed(day, 18, 0));
+    EXPECT_TRUE(allowed(night, 23, 59));
+    EXPECT_TRUE(allowed(night, 5, 59));
+    EXPECT_FALSE(allowed(night, 6, 0));
+    EXPECT_TRUE(allowed(always, 3, 0));
     EXPECT_FALSE(LavenaSettings().autoRecordAllowed({}));
 }
 
@@ -117,8 +123,9 @@ TEST(LavenaSettingsTests, ChecksForUpdatesOnceAWeek) {
     settings.checkUpdatesAutomatically = true;
     EXPECT_TRUE(settings.updateCheckDue({0}));
     settings.lastUpdateCheck = Date{1000};
-    EXPECT_FALSE(settings.updateCheckDue({1000 + 604799}));
-    EXPECT_TRUE(settings.updateCheckDue({1000 + 604800}));
+    constexpr double week = 7 * 24 * 3600;
+    EXPECT_FALSE(settings.updateCheckDue({1000 + week - 1}));
+    EXPECT_TRUE(settings.updateCheckDue({1000 + week}));
     EXPECT_TRUE(settings.updateCheckDue({999})) << "the clock was set back";
 }
 

@@ -11,7 +11,8 @@ namespace {
 
 TEST(ModelLocatorTests, FindsACompleteModel) {
     const platform::TemporaryFolder folder;
-    const platform::Path base = ModelLocator::downloadBase(folder / "lavena.sqlite");
+    const platform::Path base = ModelLocator::downloadBase(folder / "lavena.sqlite"); // folder / "models"
+    // The hub client puts another "models" into the folder that it is given.
     const platform::Path root = folder / "models" / "models" / "tensylinc" / "auralex-coreml";
     EXPECT_EQ(ModelLocator::localFolder("small", base), std::nullopt);
 

@@ -17,7 +17,8 @@ std::vector<std::string> names(const platform::Path& folder) {
 
 TEST(SettingsStoreTests, ReadsBackWhatItWrote) {
     const platform::TemporaryFolder folder;
-    SettingsStore store(SettingsStore::defaultURL(folder / "new" / "lavena.sqlite"));
+    const platform::Path database = folder / "new" / "lavena.sqlite";
+    SettingsStore store(SettingsStore::defaultURL(database)); // "settings.json" beside it
     EXPECT_EQ(store.load(), LavenaSettings());
 
     LavenaSettings settings;
@@ -42,7 +43,8 @@ TEST(SettingsStoreTests, KeepsUnreadableFiles) {
     const platform::TemporaryFolder folder;
     const std::string broken = R"({"autoRecord":1,"language":"en"})";
     SettingsStore store(folder / "settings.json");
-    files::write(store.url(), broken);
+    const platform::Path& file = store.url();
+    files::write(file, broken);
     EXPECT_EQ(store.load(), LavenaSettings());
     EXPECT_THAT(names(folder.path()), testing::ElementsAre("settings.json")) << "loading changes nothing";
     store.save({});
@@ -51,7 +53,7 @@ TEST(SettingsStoreTests, KeepsUnreadableFiles) {
     EXPECT_EQ(files::read(folder / "settings-unreadable.json"), broken);
 
     // A second unreadable file doesn't replace the first.
-    files::write(store.url(), "");
+    files::write(file, "");
     store.load();
     store.save({});
     EXPECT_EQ(files::read(folder / "settings-unreadable-2.json"), "");
@@ -61,11 +63,12 @@ TEST(SettingsStoreTests, KeepsUnreadableFiles) {
 TEST(SettingsStoreTests, KeepsAFileThatWasTemporarilyUnreadable) {
     const platform::TemporaryFolder folder;
     SettingsStore store(folder / "settings.json");
+    const platform::Path& file = store.url();
     // Nobody can open a link to itself, not even root.
-    std::filesystem::create_symlink(store.url(), store.url());
+    std::filesystem::create_symlink(file, file);
     EXPECT_EQ(store.load(), LavenaSettings());
-    files::remove(store.url());
-    files::write(store.url(), R"({"language":"en"})");
+    files::remove(file);
+    files::write(file, R"({"language":"en"})");
     store.save({});
     EXPECT_EQ(files::read(folder / "settings-unreadable.json"), R"({"language":"en"})");
 }

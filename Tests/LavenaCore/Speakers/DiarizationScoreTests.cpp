@@ -22,10 +22,11 @@ TEST(DiarizationScoreTests, AssignsEachSpeakerToOneLabel) {
         {{}, 0, {}},
         {{{0, 0}, {0, 0}}, 0, {}},
         {{{5, 5}}, 5, {{0, 0}}},
-        {{{2}, {2}}, 2, {{1, 0}}},
+        {{{2}, {2}}, 2, {{1, 0}}}, // in a tie, the later row wins
         {{{5, 4}, {4, 0}}, 8, {{0, 1}, {1, 0}}},
+        // For up to eight rows, all pairings are tried. For more, the largest cell is paired first.
         {withRows({{5, 4}, {4, 0}}, 6), 8, {{0, 1}, {1, 0}}},
-        {withRows({{5, 4}, {4, 0}}, 7), 5, {{0, 0}}}, // nine rows: assigns the largest cell first
+        {withRows({{5, 4}, {4, 0}}, 7), 5, {{0, 0}}},
     };
     for (const auto& row : cases)
         EXPECT_EQ(DiarizationScore::bestAssignment(row.matrix),
@@ -39,6 +40,7 @@ TEST(DiarizationScoreTests, ComparesFrameByFrame) {
         std::vector<LabelledSegment> reference;
         std::vector<SpeakerTurn> found;
         double step;
+        /// Shares of correct, confused and missed frames; number of speakers expected and found
         DiarizationScore score;
     } const cases[] = {
         {"nothing", {}, {}, 0.01, {0, 0, 0, 0, 0, {}}},
@@ -49,12 +51,12 @@ TEST(DiarizationScoreTests, ComparesFrameByFrame) {
          {{0, 5, 7}, {5, 9, 3}},
          1,
          {0.875, 0, 0.125, 2, 2, {{"A", 7}, {"B", 3}}}},
-        {"one for two: the later label wins the tie",
+        {"one speaker found instead of two: the later label wins the tie",
          {{0, 2, "A"}, {2, 4, "B"}},
          {{0, 4, 1}},
          1,
          {0.5, 0.5, 0, 2, 1, {{"B", 1}}}},
-        {"a frame's centre at an end is outside",
+        {"a frame whose centre is where A ends and B begins counts for B",
          {{0, 0.5, "A"}, {0.5, 1, "B"}},
          {{0, 1, 1}},
          1,

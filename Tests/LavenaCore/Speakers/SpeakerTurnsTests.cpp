@@ -17,14 +17,14 @@ TEST(SpeakerTurnsTests, NumbersAndMergesSegments) {
     struct {
         const char* what;
         std::vector<LabelledSegment> segments;
-        double gap;
+        double mergeGap;
         std::vector<SpeakerTurn> turns;
     } const cases[] = {
         {"the first to speak is 1, a short gap is bridged",
          {{2.5, 3, "S1"}, {0, 1, "S2"}, {1.02, 2, "S2"}},
          0.05,
          {{0, 2, 1}, {2.5, 3, 2}}},
-        {"in doubles 1.05 is more than 0.05 behind 1",
+        {"due to rounding, 1.05 - 1 is a little more than 0.05",
          {{0, 1, "A"}, {1.05, 2, "A"}},
          0.05,
          {{0, 1, 1}, {1.05, 2, 1}}},
@@ -38,7 +38,7 @@ TEST(SpeakerTurnsTests, NumbersAndMergesSegments) {
         {"equal starts keep their order", {{0, 9, "B"}, {0, 1, "A"}}, 0, {{0, 9, 1}, {0, 1, 2}}},
     };
     for (const auto& row : cases)
-        EXPECT_EQ(SpeakerTurns::numbered(row.segments, row.gap), row.turns) << row.what;
+        EXPECT_EQ(SpeakerTurns::numbered(row.segments, row.mergeGap), row.turns) << row.what;
 }
 
 TEST(SpeakerTurnsTests, FindsWhoTalksLongest) {
@@ -55,7 +55,7 @@ TEST(SpeakerTurnsTests, SpeakersKeepTheirNumbers) {
     // New people are numbered in the order in which they speak, whatever the order of the list.
     EXPECT_THAT(speakers(SpeakerTurns::relabel({{40, 41, 1}, {30, 31, 2}, {0, 10, 3}}, before)),
                 ElementsAre(5, 4, 1));
-    EXPECT_THAT(speakers(SpeakerTurns::relabel({{0, 1, 7}}, {})), ElementsAre(7));
+    EXPECT_THAT(speakers(SpeakerTurns::relabel({{0, 1, 7}}, {})), ElementsAre(7)) << "nothing to match";
     EXPECT_THAT(SpeakerTurns::relabel({}, before), ElementsAre());
 }
 

@@ -30,7 +30,7 @@ protected:
 
     /// Returns the rows of a statement, with their columns joined by blanks.
     std::vector<std::string> rows(const std::string& sql, int columns = 1) {
-        Database database(path, true);
+        Database database(path, /*readOnly=*/true);
         Statement statement(database, sql);
         std::vector<std::string> rows;
         while (statement.step()) {
@@ -60,6 +60,8 @@ NewSegment utterance(std::int64_t meeting, double start, double end, std::string
     return {meeting, start, end, Speaker::others, std::move(text), std::move(words)};
 }
 
+constexpr std::int64_t noLimit = -1;
+
 std::vector<std::string> texts(const std::vector<Segment>& segments) {
     std::vector<std::string> texts;
     for (const Segment& segment : segments) texts.push_back(segment.text);
@@ -69,20 +71,20 @@ std::vector<std::string> texts(const std::vector<Segment>& segments) {
 TEST_F(TranscriptStoreTests, CreatesAndMigratesTheSchema) {
     { TranscriptStore store(folder / "a" / "b" / "new.sqlite"); }
     {
-        Database old(path, false);
-        old.execute("CREATE TABLE meetings(id INTEGER PRIMARY KEY AUTOINCREMENT, title TEXT NOT NULL, "
-                    "started_at REAL NOT "
-                    "NULL, ended_at REAL);"
-                    "CREATE TABLE segments(id INTEGER PRIMARY KEY AUTOINCREMENT, meeting_id INTEGER NOT NULL "
-                    "REFERENCES "
-                    "meetings(id) ON DELETE CASCADE, start REAL NOT NULL, end REAL NOT NULL, speaker TEXT "
-                    "NOT NULL CHECK "
-                    "(speaker IN ('me','others')), text TEXT NOT NULL);"
-                    "INSERT INTO meetings(title, started_at) VALUES ('Old', 5);"
-                    "INSERT INTO segments(meeting_id, start, end, speaker, text) VALUES (1, 0, 1, 'me', 'x');"
-                    "PRAGMA user_version=3;");
+        // A file with the tables of version 1. Its version number doesn't matter.
+        Database old(path, /*readOnly=*/false);
+        old.execute(R"(
+            CREATE TABLE meetings(id INTEGER PRIMARY KEY AUTOINCREMENT, title TEXT NOT NULL,
+                started_at REAL NOT NULL, ended_at REAL);
+            CREATE TABLE segments(id INTEGER PRIMARY KEY AUTOINCREMENT,
+                meeting_id INTEGER NOT NULL REFERENCES meetings(id) ON DELETE CASCADE,
+                start REAL NOT NULL, end REAL NOT NULL,
+                speaker TEXT NOT NULL CHECK (speaker IN ('me','others')), text TEXT NOT NULL);
+            INSERT INTO meetings(title, started_at) VALUES ('Old', 5);
+            INSERT INTO segments(meeting_id, start, end, speaker, text) VALUES (1, 0, 1, 'me', 'x');
+            PRAGMA user_version=3;)");
     }
-    for (int time = 0; time < 2; ++time) {
+    for (int opening = 1; opening <= 2; ++opening) { // the first one upgrades the file
         TranscriptStore store(path);
         EXPECT_EQ(store.meeting(1), (Meeting{1, "Old", {5}}));
         EXPECT_THAT(store.segments(1), ElementsAre(Segment{1, 1, 0, 1, Speaker::me, "x"}));
@@ -96,21 +98,24 @@ TEST_F(TranscriptStoreTests, CreatesAndMigratesTheSchema) {
 }
 
 TEST_F(TranscriptStoreTests, ReadOnlyStoreRefusesChanges) {
-    EXPECT_EQ(failure([&] { TranscriptStore(folder / "no" / "x.sqlite", true); }),
+    EXPECT_EQ(failure([&] { TranscriptStore(folder / "no" / "x.sqlite", /*readOnly=*/true); }),
               "Cannot open database: unable to open database file");
     EXPECT_THAT(files::list(folder.path()), IsEmpty());
 
     TranscriptStore writer(path);
     writer.createMeeting("A", {1});
-    TranscriptStore store(path, true);
+    TranscriptStore store(path, /*readOnly=*/true);
     const std::function<void()> writes[] = {
-        [&] { store.createMeeting("B", {1}); },         [&] { store.endMeeting(1, {2}); },
-        [&] { store.renameMeeting(1, "B"); },           [&] { store.deleteMeeting(1); },
-        [&] { store.append(utterance(1, 0, 1, "x")); }, [&] { store.replaceSpeakerTurns(1, {}, 1, true); },
+        [&] { store.createMeeting("B", {1}); },
+        [&] { store.endMeeting(1, {2}); },
+        [&] { store.renameMeeting(1, "B"); },
+        [&] { store.deleteMeeting(1); },
+        [&] { store.append(utterance(1, 0, 1, "x")); },
+        [&] { store.replaceSpeakerTurns(1, {}, 1, /*final=*/true); },
         [&] { store.setSpeakerNames(1, {}); },
     };
     for (const auto& write : writes) EXPECT_EQ(failure(write), "Database opened read-only");
-    EXPECT_THAT(store.meetings(-1), ElementsAre(Meeting{1, "A", {1}}));
+    EXPECT_THAT(store.meetings(noLimit), ElementsAre(Meeting{1, "A", {1}}));
 
     files::write(folder / "text", std::string(5000, 'x'));
     EXPECT_EQ(failure([&] { TranscriptStore(folder / "text"); }), "SQLite error: file is not a database");
@@ -122,21 +127,21 @@ TEST_F(TranscriptStoreTests, ReadsFromAReadOnlyDisk) {
     platform::Stream<bool> requests, answers;
     std::thread outside([&] {
         std::unique_ptr<TranscriptStore> writer;
-        for (bool stays = false; requests.next(); stays = !stays) {
+        for (bool staysOpen = false; requests.next(); staysOpen = !staysOpen) {
             if (!writer) writer = std::make_unique<TranscriptStore>(path);
             writer->createMeeting("A", {1});
-            if (!stays) writer.reset();
+            if (!staysOpen) writer.reset();
             answers.push(true);
         }
     });
     test::runInNamespace(CLONE_NEWNS, [&] {
         test::makeReadOnly(folder.path());
         EXPECT_TRUE(TranscriptStore::exists(path));
-        TranscriptStore store(path), reader(path, true);
+        TranscriptStore store(path), reader(path, /*readOnly=*/true);
         EXPECT_EQ(failure([&] { store.createMeeting("B", {1}); }), "Database opened read-only");
         for (std::size_t count = 1; count < 6; ++count) {
-            EXPECT_EQ(store.meetings(-1).size(), count);
-            EXPECT_EQ(reader.meetings(-1).size(), count);
+            EXPECT_EQ(store.meetings(noLimit).size(), count);
+            EXPECT_EQ(reader.meetings(noLimit).size(), count);
             requests.push(true);
             answers.next();
         }
@@ -189,11 +194,11 @@ TEST_F(TranscriptStoreTests, AppendsUtterances) {
     EXPECT_EQ(failure([&] { store.append(utterance(7, 0, 1, "x", words)); }),
               "SQLite error: FOREIGN KEY constraint failed");
     EXPECT_THAT(texts(store.segments(1)), ElementsAre("Cześć", "x"));
-    EXPECT_THAT(rows("SELECT * FROM segment_words", 2),
+    EXPECT_THAT(rows("SELECT * FROM segment_words", /*columns=*/2),
                 ElementsAre(R"(1 [{"w":" Cześć","s":0.1,"e":0.30000000000000004}])"));
     EXPECT_THAT(store.readSpeakers(1).words, ElementsAre(Pair(1, words)));
 
-    Database database(path, false);
+    Database database(path, /*readOnly=*/false);
     EXPECT_EQ(failure([&] { database.execute("UPDATE segments SET end = 9"); }),
               "SQLite error: segments are append-only");
     EXPECT_EQ(failure([&] { database.execute("UPDATE segment_words SET words = ''"); }),
@@ -209,9 +214,9 @@ TEST_F(TranscriptStoreTests, ReadsOnlyTheRequestedSegments) {
     store.append(utterance(1, 25, 31, "b"));
     store.append(utterance(1, 30, 30, "c"));
     EXPECT_THAT(texts(store.segments(1)), ElementsAre("a", "b", "c"));
-    EXPECT_THAT(texts(store.segments(1, 0, 30)), ElementsAre("b", "c"));
-    EXPECT_THAT(texts(store.segments(1, 3, {}, 1)), ElementsAre("c"));
-    EXPECT_THAT(texts(store.segments(1, 2, 0, 1)), ElementsAre("b"));
+    EXPECT_THAT(texts(store.segments(1, /*afterId=*/0, /*fromSeconds=*/30)), ElementsAre("b", "c"));
+    EXPECT_THAT(texts(store.segments(1, /*afterId=*/3, /*fromSeconds=*/{}, /*limit=*/1)), ElementsAre("c"));
+    EXPECT_THAT(texts(store.segments(1, /*afterId=*/2, /*fromSeconds=*/0, /*limit=*/1)), ElementsAre("b"));
     EXPECT_EQ(store.lastSegmentId(1), 4);
     EXPECT_EQ(store.lastSegmentId(3), 0);
     EXPECT_EQ(store.segmentCount(1), 3);
@@ -222,10 +227,10 @@ TEST_F(TranscriptStoreTests, DeletesEverythingAboutAMeeting) {
     TranscriptStore store(path);
     store.createMeeting("A", {1});
     store.append(utterance(1, 0, 1, "x", {{"x", 0, 1}}));
-    store.replaceSpeakerTurns(1, {{0, 1, 1}}, 1, true);
+    store.replaceSpeakerTurns(1, {{0, 1, 1}}, 1, /*final=*/true);
     store.setSpeakerNames(1, {{1, "Anna"}});
     {
-        Database other(path, true);
+        Database other(path, /*readOnly=*/true);
         other.execute("BEGIN; SELECT * FROM segments"); // like a search by an AI program
         store.deleteMeeting(1);
         EXPECT_FALSE(store.truncateJournal());
@@ -246,9 +251,10 @@ TEST_F(TranscriptStoreTests, ErasesDeletedWordsFromTheFile) {
     for (int meeting = 1; meeting <= 3; ++meeting) {
         store.createMeeting("A", {1});
         for (int count = 0; count < 45; ++count) {
+            // The lengths vary, as in a real meeting, so that the pages are filled unevenly.
+            const int wordCount = 1 + (count + 3 * (meeting - 1)) % 31;
             std::string text;
-            for (int word = 0; word <= (count + 3 * meeting - 3) % 31; ++word)
-                text += "said" + std::to_string(meeting) + " ";
+            for (int word = 0; word < wordCount; ++word) text += "said" + std::to_string(meeting) + " ";
             store.append(utterance(meeting, 0, 1, text, {{text, 0, 1}}));
         }
     }
@@ -260,13 +266,13 @@ TEST_F(TranscriptStoreTests, ErasesDeletedWordsFromTheFile) {
 TEST_F(TranscriptStoreTests, ReplacesAllTurnsOrNone) {
     TranscriptStore store(path);
     store.createMeeting("A", {1});
-    store.replaceSpeakerTurns(1, {{5, 6, 1}, {0, 5, 2}}, 6.5, false);
+    store.replaceSpeakerTurns(1, {{5, 6, 1}, {0, 5, 2}}, 6.5, /*final=*/false);
     EXPECT_EQ(failure([&] {
-                  store.replaceSpeakerTurns(1, {{0, 9, 3}, {9, 10, 0}}, 10, true);
+                  store.replaceSpeakerTurns(1, {{0, 9, 3}, {9, 10, 0}}, 10, /*final=*/true);
               }),
               "SQLite error: CHECK constraint failed: speaker > 0");
     EXPECT_EQ(store.readSpeakers(1), MeetingSpeakers({{0, 5, 2}, {5, 6, 1}}, 6.5, {}, {}));
-    store.replaceSpeakerTurns(1, {}, 7, true);
+    store.replaceSpeakerTurns(1, {}, 7, /*final=*/true);
     EXPECT_EQ(store.readSpeakers(1), MeetingSpeakers({}, 7, {}, {}));
     EXPECT_THAT(store.diarizedMeetingIds(), ElementsAre(1));
 }
@@ -274,14 +280,15 @@ TEST_F(TranscriptStoreTests, ReplacesAllTurnsOrNone) {
 TEST_F(TranscriptStoreTests, StoresNamesThatChanged) {
     TranscriptStore store(path);
     store.createMeeting("A", {1});
+    // An empty text is a name like any other, but nullopt removes the name.
     EXPECT_TRUE(store.setSpeakerNames(1, {{1, "Anna"}, {2, ""}, {3, std::nullopt}}));
     EXPECT_THAT(store.speakerNames(1), ElementsAre(Pair(1, "Anna"), Pair(2, "")));
     EXPECT_FALSE(store.setSpeakerNames(1, {{1, "Anna"}, {4, std::nullopt}}));
     EXPECT_TRUE(store.setSpeakerNames(1, {{1, std::nullopt}, {2, "Jan"}}));
     EXPECT_THAT(store.speakerNames(1), ElementsAre(Pair(2, "Jan")));
 
-    // Another program may be changing the other names.
-    Database(path, false)
+    // Jan's name stays the same, so it isn't written again. Another program may just be changing it.
+    Database(path, /*readOnly=*/false)
         .execute("CREATE TRIGGER other BEFORE DELETE ON meeting_speakers "
                  "WHEN old.speaker = 2 BEGIN SELECT RAISE(FAIL, 'touched'); END");
     EXPECT_TRUE(store.setSpeakerNames(1, {{1, "Ewa"}, {2, "Jan"}}));
@@ -293,12 +300,12 @@ TEST_F(TranscriptStoreTests, DistinguishesAFailedReadFromNoSpeakers) {
     store.append(utterance(1, 0, 1, "x", {{"x", 0, 1}}));
     store.append(utterance(1, 0, 1, "y"));
     store.setSpeakerNames(1, {{1, "Anna"}});
-    Database(path, false).execute("INSERT INTO segment_words VALUES (2, '[{\"w\":1}]')");
+    Database(path, /*readOnly=*/false).execute("INSERT INTO segment_words VALUES (2, '[{\"w\":1}]')");
     EXPECT_THAT(store.speakers(1).words, ElementsAre(Pair(1, testing::SizeIs(1))))
         << "one bad row costs no other";
     EXPECT_THAT(store.speakers(1).names, ElementsAre(Pair(1, "Anna")));
 
-    Database(path, false).execute("DROP TABLE meeting_speakers");
+    Database(path, /*readOnly=*/false).execute("DROP TABLE meeting_speakers");
     std::vector<std::string> logged;
     const platform::LogCapture capture([&](const auto& entry) { logged.push_back(entry.message); });
     EXPECT_EQ(store.speakers(1), MeetingSpeakers());
@@ -324,9 +331,10 @@ TEST_F(TranscriptStoreTests, SearchIgnoresCaseAndAccents) {
         {"", {"Łódź", "C:\\x", "axb"}},
     };
     for (const auto& [query, found] : cases) EXPECT_EQ(texts(store.search(query, {}, 3)), found) << query;
-    EXPECT_THAT(texts(store.search("lodz", 1, 9)), ElementsAre("LODZ a_b", "w Łodzi"));
-    EXPECT_THAT(store.search("lodz", {}, 0), IsEmpty());
-    EXPECT_THAT(rows("SELECT lavena_fold(NULL) IS NULL, lavena_fold(42), lavena_fold('Łódź')", 3),
+    EXPECT_THAT(texts(store.search("lodz", /*meetingId=*/1, /*limit=*/9)),
+                ElementsAre("LODZ a_b", "w Łodzi"));
+    EXPECT_THAT(store.search("lodz", /*meetingId=*/{}, /*limit=*/0), IsEmpty());
+    EXPECT_THAT(rows("SELECT lavena_fold(NULL) IS NULL, lavena_fold(42), lavena_fold('Łódź')", /*columns=*/3),
                 ElementsAre("1 42 lodz"));
 }
 
@@ -349,7 +357,7 @@ TEST_F(TranscriptStoreTests, WritersWaitForEachOther) {
     TranscriptStore store(path);
     EXPECT_THAT(store.segmentCounts(), testing::SizeIs(6));
 
-    Database other(path, false);
+    Database other(path, /*readOnly=*/false);
     other.execute("BEGIN IMMEDIATE");
     EXPECT_EQ(failure([&] { store.append(utterance(1, 0, 1, "late")); }), "SQLite error: database is locked");
     EXPECT_EQ(store.segmentCount(1), 5) << "reading goes on";
@@ -363,9 +371,10 @@ TEST_F(TranscriptStoreTests, ReadsAConsistentSnapshotOfTheSpeakers) {
     store.createMeeting("A", {1});
     std::atomic<bool> isOver = false;
     std::thread writer([&] {
-        for (double end = 1; !isOver; ++end) store.replaceSpeakerTurns(1, {{0, end, 1}}, end, false);
+        for (double end = 1; !isOver; ++end)
+            store.replaceSpeakerTurns(1, {{0, end, 1}}, end, /*final=*/false);
     });
-    TranscriptStore other(path, true);
+    TranscriptStore other(path, /*readOnly=*/true);
     int mixed = 0;
     for (int count = 0; count < 5'000; ++count) {
         const MeetingSpeakers speakers = other.readSpeakers(1);

@@ -5,11 +5,21 @@
 namespace {
 
 TEST(DiagnosticsInfoTests, ReportsInAFewLines) {
-    lavena::DiagnosticsInfo info{"1.2",   "7",       "Debian GNU/Linux 12 (bookworm)",
-                                 "Model", "small",   "ready",
-                                 "pl",    "granted", "denied",
-                                 true,    1,         false,
-                                 "API",   false,     ""};
+    lavena::DiagnosticsInfo info{.appVersion = "1.2",
+                                 .build = "7",
+                                 .macOS = "Debian GNU/Linux 12 (bookworm)",
+                                 .hardware = "Model",
+                                 .speechModel = "small",
+                                 .modelStatus = "ready",
+                                 .language = "pl",
+                                 .microphone = "granted",
+                                 .systemAudio = "denied",
+                                 .autoRecord = true,
+                                 .autoAppsCount = 1,
+                                 .identifySpeakers = false,
+                                 .chatEngine = "API",
+                                 .hasAPIKey = false,
+                                 .lastError = ""};
     const std::string report = "Lavena 1.2 (7)\n"
                                "Debian GNU/Linux 12 (bookworm), Model\n"
                                "Speech model: small [ready], language: pl\n"

@@ -20,11 +20,13 @@ TEST(UpdateCheckerTests, ReadsVersions) {
 }
 
 TEST(UpdateCheckerTests, OffersOnlyNewerCompatibleVersions) {
+    const platform::host::Version system{14, 6, 1};
     struct {
-        std::string version, current, url, minimum;
+        std::string version, current, url, minimumSystem;
         Case expected;
     } const cases[] = {
         {"1.10", "1.9", "https://x/y", "", Case::available},
+        // Any address that doesn't begin with "https" is ignored, together with its version.
         {"1.10", "1.9", "HTTPS://x/y", "", Case::upToDate},
         {"1.10", "1.9", "http://x/y", "", Case::upToDate},
         {"1.10", "1.9", "x/y", "", Case::upToDate},
@@ -36,9 +38,9 @@ TEST(UpdateCheckerTests, OffersOnlyNewerCompatibleVersions) {
         {"0.1", "0", "https://x/y", "soon", Case::available},
     };
     for (const auto& row : cases) {
-        const UpdateInfo info{row.version, row.url, "notes", row.minimum};
-        const auto result = UpdateChecker::evaluate(info, row.current, {14, 6, 1});
-        EXPECT_EQ(result.kind, row.expected) << row.version << " " << row.url << " " << row.minimum;
+        const UpdateInfo info{row.version, row.url, "notes", row.minimumSystem};
+        const auto result = UpdateChecker::evaluate(info, row.current, system);
+        EXPECT_EQ(result.kind, row.expected) << row.version << " " << row.url << " " << row.minimumSystem;
         EXPECT_EQ(result.info, result.kind == Case::upToDate ? UpdateInfo() : info);
     }
 }
@@ -56,7 +58,7 @@ TEST(UpdateCheckerTests, ReadsTheFeedAndReportsErrors) {
     const UpdateChecker checker(server.url("/lavena/version.json"));
     const std::string entry = R"({"version":"2","url":"https://x/y","notes":null,"size":3})";
     server.onSequence("/lavena/version.json", {{.body = entry},
-                                               {.status = 203, .body = entry},
+                                               {.status = 203, .body = entry}, // changed by a proxy
                                                {.body = R"({"version":2,"url":"https://x/y"})"},
                                                {.body = "<html>"}});
     EXPECT_EQ(checker.check("1"), (UpdateCheckResult{Case::available, {"2", "https://x/y"}}));

@@ -12,7 +12,9 @@ namespace {
 
 const test::ScopedTimeZone warsaw("Europe/Warsaw");
 
-Meeting titled(std::string title) { return {1, std::move(title), {1741939507.9}}; }
+constexpr double start = 1741939507.9; // 2025-03-14 09:05:07.9 in Warsaw
+
+Meeting titled(std::string title) { return {1, std::move(title), {start}}; }
 
 std::string repeated(std::string_view text, int count) {
     std::string result;
@@ -33,6 +35,7 @@ TEST(TranscriptFilesTests, NamesFilesAfterStartAndTitle) {
         {"Spotkanie 2025-03-14 09:05", " Spotkanie"},
         {" Plan: A/B\t2025-03-14 09:05 -- ", " Plan- A-B"},
         {"a   b\\c\r\nd", " a b-c--d"},
+        // Titles are cut after 120 characters, and spaces at the end are removed.
         {repeated("ab ", 50), " " + repeated("ab ", 39) + "ab"},
         // A file name may have 255 bytes, which leaves 232 for the title.
         {repeated("ż", 130), " " + repeated("ż", 116)},
@@ -55,21 +58,21 @@ TEST(TranscriptFilesTests, WritesFilesForAnyTitle) {
 
 TEST(TranscriptFilesTests, DoesNotOverwriteChangesMadeMeanwhile) {
     const platform::TemporaryFolder folder;
-    const auto file = *TranscriptFiles::write("his", folder / "Plan.md");
-    EXPECT_FALSE(TranscriptFiles::write("new", file, "ours"));
-    EXPECT_FALSE(TranscriptFiles::write("new", file)) << "there was none";
-    EXPECT_EQ(platform::files::read(file), "his");
-    EXPECT_TRUE(TranscriptFiles::write("new", file, "his"));
+    const auto file = *TranscriptFiles::write("edited", folder / "Plan.md");
+    EXPECT_FALSE(TranscriptFiles::write("new", file, "the text that Lavena knows"));
+    EXPECT_FALSE(TranscriptFiles::write("new", file)) << "Lavena knows of no file";
+    EXPECT_EQ(platform::files::read(file), "edited");
+    EXPECT_TRUE(TranscriptFiles::write("new", file, "edited"));
     EXPECT_THAT(names(folder.path()), ElementsAre("Plan.md"));
 }
 
 TEST(TranscriptFilesTests, FindsAFileWithAPortableName) {
-    // Such a disk doesn't allow the question mark.
+    // Some disks refuse a question mark, so the file's name has a hyphen instead.
     const platform::TemporaryFolder folder;
-    const platform::Path held = folder / "2025-03-14 09-05-07 Co dalej-.md";
-    platform::files::write(held, "text");
-    EXPECT_EQ(TranscriptFiles::file(titled("Co dalej?"), folder.path()), held);
-    TranscriptFiles::rename(held, titled("Plan"));
+    const platform::Path existing = folder / "2025-03-14 09-05-07 Co dalej-.md";
+    platform::files::write(existing, "text");
+    EXPECT_EQ(TranscriptFiles::file(titled("Co dalej?"), folder.path()), existing);
+    TranscriptFiles::rename(existing, titled("Plan"));
     EXPECT_THAT(names(folder.path()), ElementsAre("2025-03-14 09-05-07 Plan.md"));
 }
 
@@ -81,7 +84,8 @@ TEST(TranscriptFilesTests, RemovesOnlyTheRemainsOfInterruptedWrites) {
     for (const std::string& name : {old, other})
         std::filesystem::last_write_time(folder / name, std::filesystem::file_time_type::clock::now() -
                                                             std::chrono::hours(2));
-    platform::files::remove(*TranscriptFiles::write("", folder / "new"));
+    const auto written = TranscriptFiles::write("", folder / "new"); // also removes the remains
+    platform::files::remove(*written);
     EXPECT_THAT(names(folder.path()), testing::UnorderedElementsAre(recent, other));
 }
 
@@ -92,8 +96,8 @@ TEST(TranscriptFilesTests, RenamesWithoutLoss) {
     };
     const auto write = [&](const std::string& title) { TranscriptFiles::write(title, file(title)); };
     const auto rename = [&](const std::string& from, const std::string& to) {
-        const auto now = TranscriptFiles::rename(file(from), titled(to));
-        EXPECT_EQ(platform::files::read(now), from) << "tells where it is";
+        const auto newPath = TranscriptFiles::rename(file(from), titled(to));
+        EXPECT_EQ(platform::files::read(newPath), from);
         return names(folder.path());
     };
     const std::string date = "2025-03-14 09-05-07 ";
@@ -104,7 +108,7 @@ TEST(TranscriptFilesTests, RenamesWithoutLoss) {
     EXPECT_THAT(rename("Plan", "plan"), ElementsAre(date + "Plan.md", date + "plan.md")) << "both survive";
     write("Other");
     EXPECT_THAT(rename("Other", "plan"), ElementsAre(date + "Other.md", date + "Plan.md", date + "plan.md"));
-    EXPECT_EQ(platform::files::read(folder / (date + "plan.md")), "Plan") << "moved, never overwritten";
+    EXPECT_EQ(platform::files::read(folder / (date + "plan.md")), "Plan") << "not overwritten by \"Other\"";
     EXPECT_THAT(rename("Other", "Third"), ElementsAre(date + "Plan.md", date + "Third.md", date + "plan.md"));
 }
 

@@ -20,8 +20,9 @@ protected:
 
     const platform::TemporaryFolder folder;
     const platform::Path file = folder / "transcript-files.json";
-    const Meeting meeting{1, "Plan", {1741939507.9}}, ofAnotherDatabase{1, "Plan", {1741939508}},
-        later{2, "Budget", {1741943107}};
+    const Meeting meeting{1, "Plan", {1741939507.9}}, later{2, "Budget", {1741943107}};
+    /// Has the same id and title as `meeting`, but begins in another second.
+    const Meeting ofAnotherDatabase{1, "Plan", {1741939508}};
 };
 
 TEST_F(TranscriptRecordsTests, OutliveTheApplication) {
@@ -36,9 +37,9 @@ TEST_F(TranscriptRecordsTests, OutliveTheApplication) {
     record.isUnfinished = false;
     record.file = "/home/me/My  notes/2025-03-14 09-05-07 Plan.md";
     records.set(record);
-    EXPECT_EQ(stored(meeting), record) << "an editor may still have an earlier version open";
+    EXPECT_EQ(stored(meeting), record) << "with all versions, as an editor may still have the first one open";
     records.markFileNeeded(later);
-    record.versions = {"34cd"};
+    record.versions = {"34cd"}; // Once another record has changed, only the last version is kept.
 
     const test::ScopedTimeZone tokyo("Asia/Tokyo");
     EXPECT_EQ(stored(meeting), record);
@@ -54,17 +55,19 @@ TEST_F(TranscriptRecordsTests, StayInMemoryIfTheyCannotBeStored) {
     records.markFileNeeded(meeting);
     EXPECT_THAT(records.unfinishedMeetings(), ElementsAre(1));
     platform::files::remove(file);
-    records.unfinishedMeetings();
-    EXPECT_TRUE(stored(meeting).isUnfinished) << "once it can be";
+    records.unfinishedMeetings(); // also tries again to store the records
+    EXPECT_TRUE(stored(meeting).isUnfinished);
 }
 
 TEST_F(TranscriptRecordsTests, DistinguishTheRepeatedHourWhenClocksGoBack) {
     const test::ScopedTimeZone warsaw("Europe/Warsaw");
-    const Meeting first{1, "Night", {1761438600}}, second{2, "Night", {1761438600 + hour}};
+    constexpr double halfPastTwo = 1761438600; // on 2025-10-26, half an hour before three becomes two again
+    const Meeting first{1, "Night", {halfPastTwo}}, second{2, "Night", {halfPastTwo + hour}};
     TranscriptRecords records(folder.path());
     records.markFileNeeded(first);
     EXPECT_EQ(records.find(first).offsetSeconds, 2 * hour);
-    EXPECT_EQ(records.find(second).offsetSeconds, hour + 1) << "a second later in its file's name";
+    EXPECT_EQ(records.find(second).offsetSeconds, hour + 1)
+        << "both begin at the same local time, so the second file's name is a second later";
 }
 
 } // namespace

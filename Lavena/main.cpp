@@ -35,9 +35,9 @@ namespace environment = platform::environment;
 
 constexpr const char* qtTheme = "QT_QPA_PLATFORMTHEME";
 
-/// Makes this the only running instance, unless there is one already. Returns null if the lock file can't be
-/// created: Lavena works without it.
-std::unique_ptr<platform::SingleInstance> claimInstance() {
+/// Makes this the only running instance. If there is one already, the returned object says so. Returns null
+/// if the lock file can't be created: Lavena works without it.
+std::unique_ptr<platform::SingleInstance> lockInstance() {
     // With this token, the desktop lets a window come to the front after a click. It is read now, because Qt
     // removes it from the environment when it starts.
     auto token = environment::get("XDG_ACTIVATION_TOKEN");
@@ -58,8 +58,8 @@ void reportRunningInstance(const platform::SingleInstance::RunningInstance& runn
 /// Returns whether Qt should show GNOME's own file dialog. By default, it takes an older one, which is white
 /// on a dark desktop.
 ///
-/// The dialog belongs to a service of the desktop. Qt contacts that when it starts, and would wait 25 seconds
-/// if it hangs, so this checks it first.
+/// The dialog belongs to a service of the desktop. If that service hangs, Qt would wait 25 seconds for it at
+/// the start. So this function first checks whether the service answers.
 bool wantsGnomeFileDialog(bool isAtLogin) {
     // At login, the service starts more slowly than the program, and nobody is waiting for a window.
     constexpr double loginSeconds = 10, otherSeconds = 2;
@@ -69,7 +69,8 @@ bool wantsGnomeFileDialog(bool isAtLogin) {
 
 QtMessageHandler defaultMessageHandler;
 
-/// Without a display, Qt would advise reinstalling the program, and abort.
+/// Handles Qt's messages while the QApplication is created. A fatal one then means that there is no display.
+/// Qt would advise reinstalling the program, and abort.
 void exitWithoutDisplay(QtMsgType type, const QMessageLogContext& context, const QString& text) {
     if (type != QtFatalMsg) return defaultMessageHandler(type, context, text);
     fmt::print(stderr, "Lavena needs a display. lavena-cli does without one.\n");
@@ -80,8 +81,8 @@ void exitWithoutDisplay(QtMsgType type, const QMessageLogContext& context, const
 void translate(QTranslator& translator) {
     const Language language = preferredLanguage();
     if (language == Language::english) return; // Qt's texts are written in English
-    if (translator.load("qtbase_" + plain(languageCode.in(language)),
-                        QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
+    const QString fileName = "qtbase_" + toQString(languageCode.in(language)); // such as "qtbase_pl"
+    if (translator.load(fileName, QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
         QCoreApplication::installTranslator(&translator);
 }
 
@@ -97,10 +98,9 @@ std::unique_ptr<AppDelegate> start(const AppServices& services) {
     try {
         return std::make_unique<AppDelegate>(services);
     } catch (const platform::Error& failure) {
-        QMessageBox alert(QMessageBox::Critical, "Lavena", plain(L::databaseFailedTitle()));
+        QMessageBox alert(QMessageBox::Critical, "Lavena", toQString(L::databaseFailedTitle()));
         alert.setInformativeText(
-            plainForToolTip(services.databasePath.string() + "\n\n" + L::describe(failure))
-                .replace('\n', "<br>"));
+            toHtml(services.databasePath.string() + "\n\n" + L::describe(failure)).replace('\n', "<br>"));
         alert.exec();
         return nullptr;
     }
@@ -111,62 +111,64 @@ std::unique_ptr<AppDelegate> start(const AppServices& services) {
 int main(int count, char** arguments) {
     platform::ignoreBrokenPipes();
     platform::excludeMemoryFromCoreDumps(); // it holds the sound of a whole call
-    platform::enableHeapTrimming();         // otherwise, each call would leave more unused memory behind
+    platform::enableHeapTrimming();         // otherwise, each recording would leave more unused memory behind
     const platform::Cancellation stopRequest = platform::interruption::startHandling();
     const auto snapshots = environment::get("LAVENA_SNAPSHOT_DIR"); // a folder for takeSetupSnapshots()
-    auto instance = snapshots ? nullptr : claimInstance();
-    if (instance && instance->runningInstance()) {
-        reportRunningInstance(*instance->runningInstance());
-        // The running instance may come from a build folder. If so, it hasn't switched the start at login on,
-        // so this one does, if it is installed.
+    auto instanceLock = snapshots ? nullptr : lockInstance();
+    if (instanceLock && instanceLock->runningInstance()) {
+        reportRunningInstance(*instanceLock->runningInstance());
+        // The running instance may be one in a build folder, which never makes itself start at login. So an
+        // installed Lavena still does that here when it is first started.
         LoginItem(makeAutostart()).configureOnFirstLaunch();
         return EXIT_SUCCESS;
     }
 
     const bool isAtLogin = std::find(arguments, arguments + count, LoginItem::argument) != arguments + count;
-    const bool usesPortal = wantsGnomeFileDialog(isAtLogin);
-    if (usesPortal) environment::set(qtTheme, "xdgdesktopportal");
+    const bool usesGnomeFileDialog = wantsGnomeFileDialog(isAtLogin);
+    if (usesGnomeFileDialog) environment::set(qtTheme, "xdgdesktopportal");
     defaultMessageHandler = qInstallMessageHandler(exitWithoutDisplay);
     QApplication application(count, arguments);
     qInstallMessageHandler(defaultMessageHandler);
-    if (usesPortal) environment::set(qtTheme, std::nullopt); // not for the programs that Lavena starts
+    if (usesGnomeFileDialog)
+        environment::set(qtTheme, std::nullopt); // not for the programs that Lavena starts
     QTranslator translator;
     translate(translator);
-    QGuiApplication::setDesktopFileName(plain(desktopEntry));
+    QGuiApplication::setDesktopFileName(toQString(desktopEntry));
     QGuiApplication::setWindowIcon(applicationIcon());
     Style::prepare(application);
 
     int status = EXIT_FAILURE;
     bool isRelaunching = false;
-    const platform::Cancellation allTasks;
+    const platform::Cancellation taskCancellation;
     {
-        const platform::CancellationScope scope(allTasks);
+        const platform::CancellationScope scope(taskCancellation);
         QtMainLoop loop;
         AppServices services(loop);
-        services.isOnlyInstance = instance != nullptr;
+        services.isOnlyInstance = instanceLock != nullptr;
         std::unique_ptr<AppDelegate> delegate;
         const platform::CancellationHandler onSignal(
             [&] {
                 loop.post(
-                    [&] { delegate ? delegate->quit(Quitting::By::system) : QCoreApplication::exit(); });
+                    [&] { delegate ? delegate->quit(Quitting::Reason::system) : QCoreApplication::exit(); });
             },
             stopRequest);
         delegate = start(services);
         if (delegate) {
-            if (instance)
-                instance->setShowHandler([&](const auto& request) {
+            if (instanceLock)
+                instanceLock->setShowHandler([&](const auto& request) {
                     loop.post([&delegate, request] {
                         // Without this confirmation, the new instance asks again, or takes over once this one
                         // has ended.
                         if (delegate->reopen(request->activationToken)) request->confirm();
                     });
                 });
-            std::optional<bool> wasQuitting; // whether it was quitting when the loss was first reported
+            std::optional<bool> wasQuitting; // whether Lavena was quitting when the display was lost
             whenDisplayIsLost([&] {
                 if (!wasQuitting) wasQuitting = delegate->isQuitting();
                 delegate->quitWithoutDisplay(loop);
-                // KDE restarts its display server if that crashes, so this program restarts, too. It doesn't
-                // at the end of a session, because the next display server then belongs to the next session.
+                // If KDE's display server crashes, KDE starts a new one, and Lavena restarts, too. At the end
+                // of a session, Lavena doesn't restart: the next display server then belongs to another
+                // session.
                 if (environment::get("QT_WAYLAND_RECONNECT") && !*wasQuitting && !stopRequest.isCancelled())
                     platform::relaunch::now({std::string(LoginItem::argument)});
                 std::_Exit(EXIT_FAILURE);
@@ -176,18 +178,18 @@ int main(int count, char** arguments) {
             status = application.exec();
             isRelaunching = delegate->isRelaunching();
             whenDisplayIsLost(nullptr);
-            if (instance) instance->stopAnswering();
+            if (instanceLock) instanceLock->stopAnswering();
         }
     }
     // A task that ignores its cancellation must not keep a program alive that has no window any more. After
     // ten seconds it is cut off. That damages no file: the database survives it, and other files are replaced
     // as a whole.
     constexpr double limitSeconds = 10;
-    allTasks.cancel();
+    taskCancellation.cancel();
     if (!platform::waitForAllTasks(limitSeconds)) {
         // While a disk hangs, the system may keep the process, and with it the lock, even after its end. So
-        // the lock is released first.
-        instance.reset();
+        // release the lock first.
+        instanceLock.reset();
         std::_Exit(status);
     }
     if (isRelaunching) platform::relaunch::now();

@@ -34,25 +34,27 @@ std::optional<std::string> wholeNumberId(std::string_view object) {
         if (object[at] == '{' || object[at] == '[') ++depth;
         if (object[at] == '}' || object[at] == ']') --depth;
         if (object[at] != '"') continue;
-        const std::size_t begin = at++;
+        const std::size_t stringStart = at++;
         while (object[at] != '"') at += object[at] == '\\' ? 2 : 1;
-        std::size_t value = object.find_first_not_of(space, at + 1);
-        if (depth != 1 || object.substr(begin, at + 1 - begin) != "\"id\"" || object[value] != ':') continue;
-        value = object.find_first_not_of(space, value + 1);
-        const std::size_t end = object.find_first_of(", \t\r}", value);
-        const std::string_view text = object.substr(value, end - value);
+        const std::string_view string = object.substr(stringStart, at + 1 - stringStart);
+        const std::size_t colon = object.find_first_not_of(space, at + 1);
+        if (depth != 1 || string != "\"id\"" || object[colon] != ':') continue;
+        const std::size_t valueStart = object.find_first_not_of(space, colon + 1);
+        const std::size_t valueEnd = object.find_first_of(", \t\r}", valueStart);
+        const std::string_view value = object.substr(valueStart, valueEnd - valueStart);
         id.reset(); // if the member is repeated, the last one counts
-        if (text.find_first_not_of("-0123456789") == text.npos) id = text;
+        if (value.find_first_not_of("-0123456789") == value.npos) id = value;
     }
     return id;
 }
 
-/// Returns the response as JSON text. If `id` is given, it replaces the response's own.
-std::string serialized(const JSONValue& response, const std::optional<std::string>& id) {
-    if (!id) return response.serializedString();
+/// Returns the response as JSON text. If `exactId` is given, the text has that id. It is put in here, because
+/// a JSONValue may be unable to hold it exactly.
+std::string serialized(const JSONValue& response, const std::optional<std::string>& exactId) {
+    if (!exactId) return response.serializedString();
     std::vector<std::string> members;
     for (const auto& [key, value] : *response.objectValue())
-        members.push_back("\"" + key + "\":" + (key == "id" ? *id : value.serializedString()));
+        members.push_back("\"" + key + "\":" + (key == "id" ? *exactId : value.serializedString()));
     return "{" + platform::text::joined(members, ",") + "}";
 }
 
@@ -93,7 +95,7 @@ JSONValue MCPServer::error(const JSONValue& id, int code, std::string_view messa
 std::optional<std::string> MCPServer::handleLine(std::string_view line) {
     const std::string_view text = platform::text::trimmed(line, platform::text::Space::blanksAndBreaks);
     if (text.empty()) return std::nullopt;
-    const auto refusal = [] { return error(nullptr, parseError, "Parse error").serializedString(); };
+    const auto refusal = [] { return error(/*id=*/nullptr, parseError, "Parse error").serializedString(); };
     if (text.size() > longestLine) return refusal();
     JSONValue message;
     try {
@@ -102,7 +104,8 @@ std::optional<std::string> MCPServer::handleLine(std::string_view line) {
         return refusal();
     }
     const auto response = handleMessage(message);
-    return response ? std::optional(serialized(*response, wholeNumberId(text))) : std::nullopt;
+    if (!response) return std::nullopt;
+    return serialized(*response, wholeNumberId(text));
 }
 
 std::optional<JSONValue> MCPServer::handleMessage(const JSONValue& message) {
@@ -120,14 +123,18 @@ std::optional<JSONValue> MCPServer::handleMessage(const JSONValue& message) {
 JSONValue MCPServer::toolResponse(const JSONValue& id, const JSONValue& parameters) {
     const std::string* given = parameters.findText("name");
     const std::string name = given ? *given : "";
+    const auto failed = [&](const platform::Error& failure) {
+        return result(id, toolResult(std::string("Błąd: ") + failure.what(), /*isError=*/true));
+    };
     try {
-        return result(id, toolResult(callTool(name, memberOf(parameters, "arguments")), false));
+        const std::string answer = callTool(name, memberOf(parameters, "arguments"));
+        return result(id, toolResult(answer, /*isError=*/false));
     } catch (const ToolError& failure) {
         if (failure.kind == ToolError::Case::unknownTool)
             return error(id, invalidParameters, "Unknown tool: " + name);
-        return result(id, toolResult(std::string("Błąd: ") + failure.what(), true));
+        return failed(failure);
     } catch (const platform::Error& failure) {
-        return result(id, toolResult(std::string("Błąd: ") + failure.what(), true));
+        return failed(failure);
     }
 }
 

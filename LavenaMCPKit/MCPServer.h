@@ -36,11 +36,12 @@ public:
     /// Returns the response to a request, or nothing if the client expects none. A line longer than
     /// `longestLine` is answered with a parse error.
     std::optional<std::string> handleLine(std::string_view line);
-    /// Does the same for a request that is already parsed.
+    /// Returns the response to a request that is already parsed, or nothing if the client expects none.
     std::optional<JSONValue> handleMessage(const JSONValue& message);
 
-    /// These two build the response to the request with this id.
+    /// Builds the response to the request with this id, if it succeeded.
     static JSONValue result(const JSONValue& id, JSONValue result);
+    /// Builds the response to the request with this id, if it failed. `code` is an error code of JSON-RPC.
     static JSONValue error(const JSONValue& id, int code, std::string_view message);
 
     /// Thrown if a tool can't do what the client asked for.

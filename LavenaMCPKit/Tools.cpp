@@ -102,13 +102,15 @@ std::string MCPServer::callTool(std::string_view name, const JSONValue& argument
     throw ToolError(ToolError::Case::unknownTool);
 }
 
+// The answers are in Polish, like the tools' descriptions above.
+
 std::string MCPServer::listMeetings(const JSONValue& arguments) {
     std::vector<std::string> lines;
-    for (const Meeting& meeting : store_.meetings(limit(arguments, 10, 100)))
+    for (const Meeting& meeting : store_.meetings(limit(arguments, /*fallback=*/10, /*highest=*/100)))
         lines.push_back(fmt::format("id={} | {} | start {} | {}", meeting.id, meeting.title,
                                     iso8601(meeting.startedAt),
                                     meeting.endedAt ? "zakończone " + iso8601(*meeting.endedAt) : "trwa"));
-    if (lines.empty()) return ToolError(ToolError::Case::noMeetings).what();
+    if (lines.empty()) return ToolError(ToolError::Case::noMeetings).what(); // an empty list is no failure
     return platform::text::joined(lines, "\n");
 }
 
@@ -132,9 +134,9 @@ std::string MCPServer::getTranscript(const JSONValue& arguments) {
     // The answer has as many utterances as fit, but at least one. If the client has named the last segment
     // that it knows, the answer continues from there. Otherwise it has the newest utterances.
     const bool isContinuation = afterId.has_value();
-    if (!isContinuation) std::reverse(segments.begin(), segments.end());
+    if (!isContinuation) std::reverse(segments.begin(), segments.end()); // the newest comes first
     TranscriptFormatter formatter = formatter_;
-    formatter.speakers = store_.speakers(meeting->id, &segments);
+    formatter.speakers = store_.speakers(meeting->id, /*shown=*/&segments);
     std::vector<std::string> entries;
     std::int64_t characters = 0;
     for (const Segment& segment : segments) {
@@ -145,18 +147,18 @@ std::string MCPServer::getTranscript(const JSONValue& arguments) {
         entries.push_back(std::move(entry));
     }
     const std::size_t dropped = segments.size() - entries.size();
-    const std::int64_t last = isContinuation ? segments[entries.size() - 1].id : segments.front().id;
+    const Segment& newest = isContinuation ? segments[entries.size() - 1] : segments.front();
     if (!isContinuation) std::reverse(entries.begin(), entries.end());
 
     if (dropped > 0 && isContinuation)
         answer += fmt::format("Uwaga: zostało {} nowszych wypowiedzi (limit długości odpowiedzi). Następne "
                               "pobierz z after_segment_id={}.\n",
-                              dropped, last);
+                              dropped, newest.id);
     else if (dropped > 0)
         answer += fmt::format("Uwaga: pominięto {} najstarszych wypowiedzi (limit długości odpowiedzi). Od "
                               "początku przeczytasz spotkanie z after_segment_id=0.\n",
                               dropped);
-    answer += fmt::format("Ostatnia wypowiedź: #{}\n\n", last);
+    answer += fmt::format("Ostatnia wypowiedź: #{}\n\n", newest.id);
     return answer + platform::text::joined(entries, "\n");
 }
 
@@ -164,14 +166,16 @@ std::string MCPServer::searchTranscripts(const JSONValue& arguments) {
     const std::string* query = arguments.findText("query");
     if (!query || query->empty()) throw ToolError(ToolError::Case::missingArgument, "query");
 
-    const auto hits = store_.search(*query, integer(arguments, "meeting_id"), limit(arguments, 50, 200));
+    const auto hits = store_.search(*query, integer(arguments, "meeting_id"),
+                                    limit(arguments, /*fallback=*/50, /*highest=*/200));
     if (hits.empty()) return fmt::format("Brak wyników dla „{}”.", *query);
 
     std::map<std::int64_t, TranscriptFormatter> formatters; // by meeting id
     std::vector<std::string> lines;
     for (const Segment& hit : hits) {
         const auto [entry, isNew] = formatters.try_emplace(hit.meetingId, formatter_);
-        if (isNew) entry->second.speakers = store_.speakers(hit.meetingId, &hits);
+        // A long meeting has many words with speakers. Only those of the hits are read.
+        if (isNew) entry->second.speakers = store_.speakers(hit.meetingId, /*shown=*/&hits);
         for (const std::string& line : entry->second.lines(hit))
             lines.push_back(fmt::format("spotkanie {} {}", hit.meetingId, line));
     }

@@ -13,8 +13,8 @@ using platform::streams::writeStandardError;
 
 /// Opens the database read-only. Creates an empty one first if there is none.
 std::unique_ptr<lavena::TranscriptStore> openStore(const platform::Path& path) {
-    if (!lavena::TranscriptStore::exists(path)) lavena::TranscriptStore(path, false);
-    return std::make_unique<lavena::TranscriptStore>(path, true);
+    if (!lavena::TranscriptStore::exists(path)) lavena::TranscriptStore(path, /*readOnly=*/false);
+    return std::make_unique<lavena::TranscriptStore>(path, /*readOnly=*/true);
 }
 
 /// Answers requests until the client disconnects.

@@ -11,12 +11,13 @@ Arguments::Arguments(std::vector<std::string> words) : words_(std::move(words)) 
 
 std::optional<std::string> Arguments::option(std::string_view name) {
     std::optional<std::string> value;
-    auto found = std::ranges::find(words_, name);
-    while (words_.end() - found >= 2) {
+    while (true) { // until the option and its repetitions are removed
+        const auto found = std::ranges::find(words_, name);
+        const bool isMissing = found == words_.end();
+        if (isMissing || found + 1 == words_.end()) return value;
         if (!value) value = std::move(found[1]);
-        found = std::find(words_.erase(found, found + 2), words_.end(), name);
+        words_.erase(found, found + 2);
     }
-    return value;
 }
 
 bool Arguments::flag(std::string_view name) { return std::erase(words_, name) > 0; }
@@ -25,15 +26,15 @@ std::optional<std::string> Arguments::first() const {
     return words_.empty() ? std::nullopt : std::optional(words_.front());
 }
 
-std::optional<std::string> Arguments::subject() {
-    std::optional<std::string> subject;
+std::optional<std::string> Arguments::remainingWord() {
+    std::optional<std::string> result;
     const auto found = std::ranges::find_if(words_, [](const auto& word) { return !word.starts_with("--"); });
     if (found != words_.end()) {
-        subject = std::move(*found);
+        result = std::move(*found);
         words_.erase(found);
     }
     rejectRemaining();
-    return subject;
+    return result;
 }
 
 void Arguments::rejectRemaining() {

@@ -7,11 +7,11 @@
 
 namespace lavena::cli {
 
-/// The words that the user has typed after the command's name. option(), flag() and subject() remove the
-/// words that they find. Every command calls subject() or rejectRemaining() last. These refuse words that are
-/// left, because they are misspelt or belong to another command.
+/// The words that the user has typed after the command's name. option(), flag() and remainingWord() remove
+/// the words that they find. Every command calls remainingWord() or rejectRemaining() last. These refuse
+/// words that are left, because they are misspelt or belong to another command.
 ///
-/// Example: in `--model small talk.wav`, option("--model") finds "small", and then subject() finds
+/// Example: in `--model small talk.wav`, option("--model") finds "small", and then remainingWord() finds
 /// "talk.wav".
 class Arguments {
 public:
@@ -23,9 +23,9 @@ public:
     bool flag(std::string_view name); ///< whether the user has typed this word
 
     std::optional<std::string> first() const; ///< doesn't remove the word
-    /// Returns the file or question that the command is about, if there is one. Throws CommandError if any
-    /// other word is left.
-    std::optional<std::string> subject();
+    /// Returns the word that the command is about, such as a file, if there is one. Throws CommandError if
+    /// any other word is left.
+    std::optional<std::string> remainingWord();
     /// Throws CommandError if any word is left.
     void rejectRemaining();
 

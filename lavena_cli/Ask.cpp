@@ -28,6 +28,7 @@ struct Program {
     platform::Path file;
 };
 
+/// Finds the engine with this name, and its program in the PATH of the user's shell.
 Program findProgram(const std::string& name) {
     const auto engine = chatEngineWithRawValue(name);
     const auto program = engine ? executable(*engine) : std::nullopt;
@@ -52,7 +53,7 @@ Meeting findMeeting(TranscriptStore& store, const std::optional<std::string>& id
         if (!id) {
             const auto latest = store.meetings(1);
             if (!latest.empty()) meeting = latest.front();
-        } else if (const auto number = platform::numbers::parseInteger(*id, true)) {
+        } else if (const auto number = platform::numbers::parseInteger(*id, /*allowPlus=*/true)) {
             meeting = store.meeting(*number);
         }
     } catch (const StoreError&) {
@@ -86,8 +87,9 @@ void ask(Session& session) {
         throw CommandError("podaj pytanie\n\n" + usage());
     const auto engine = arguments.option("--engine").value_or("claude-code");
     const auto meetingId = arguments.option("--meeting");
-    // Refuses unknown words. Otherwise a misspelt "--meeting" would be ignored and the latest meeting sent.
-    arguments.subject();
+    // This returns the question, which is known already. But it also refuses unknown words. Otherwise, a
+    // misspelt "--meeting" would be ignored and the latest meeting sent.
+    arguments.remainingWord();
     const Program program = findProgram(engine);
     const auto store = openDatabase(LavenaPaths::databasePath());
     const Meeting meeting = findMeeting(*store, meetingId);

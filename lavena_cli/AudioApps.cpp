@@ -31,24 +31,25 @@ std::string description(const CallDetector::Event& event) {
     return fmt::format("{}(appId: \"{}\")", hasStarted ? "started" : "ended", event.appId);
 }
 
-/// Prints every change in which programs use sound, and every call that begins or ends. Runs until the user
-/// stops it or nobody reads the output any more.
+/// Prints which programs use sound, now and whenever that changes, and every call that begins or ends. Runs
+/// until the user stops it or nobody reads the output any more.
 void watch() {
-    CallDetector detector(3, 10); // delays in seconds, as in the application
-    std::set<std::string> enabled;
-    for (const CallApp& app : CallApp::all()) enabled.insert(app.id);
+    constexpr double startDelay = 3, endDelay = 10; // seconds, as in the application
+    CallDetector detector(startDelay, endDelay);
+    std::set<std::string> watchedApps; // all of them, whichever the user has chosen in the settings
+    for (const CallApp& app : CallApp::all()) watchedApps.insert(app.id);
     std::string previous;
     while (!platform::streams::isOutputPipeBroken()) {
         const auto activities = AudioActivityMonitor::snapshot();
         for (const AudioClientActivity& activity : activities)
-            if (auto key = CallApp::key(activity)) enabled.insert(std::move(*key));
+            if (auto key = CallApp::key(activity)) watchedApps.insert(std::move(*key));
         const std::string time = platform::calendar::iso8601Utc(platform::Date::now());
         std::string changes;
         if (const std::string listing = describe(activities); listing != previous) {
             changes += fmt::format("[{}]\n{}\n", time, listing);
             previous = listing;
         }
-        if (const auto event = detector.update(activities, enabled, platform::clocks::steadySeconds()))
+        if (const auto event = detector.update(activities, watchedApps, platform::clocks::steadySeconds()))
             changes += fmt::format("[{}] zdarzenie: {}\n", time, description(*event));
         platform::streams::writeOutput(changes);
         platform::sleepSeconds(2);

@@ -1,7 +1,7 @@
 #pragma once
 
-/// The commands of lavena-cli, one function for each. They write their results to standard output and
-/// everything else to standard error, and throw if they fail.
+/// The commands of lavena-cli, one function for each, with the same name. usage() describes them. They write
+/// their results to standard output and everything else to standard error, and throw if they fail.
 namespace lavena::cli {
 
 struct Session;

@@ -16,7 +16,7 @@ namespace lavena::cli {
 
 namespace {
 
-/// Returns the result of `recognise`, or nothing if recognition fails. The comparison shows the failure.
+/// Returns the result of `recognise`, or nothing if recognition fails. compareWords() prints such a failure.
 template<class Recognise>
 auto attempt(const Recognise& recognise) -> std::optional<decltype(recognise())> {
     try {
@@ -37,7 +37,7 @@ bool haveSameWords(std::string_view a, std::string_view b) {
 
 /// Prints the utterances whose text differs if it is recognised together with word times.
 void compareWords(Session& session) {
-    const auto file = session.arguments.subject();
+    const auto file = session.arguments.remainingWord();
     if (!file) throw CommandError("podaj plik audio");
     const auto recording = amplified(AudioFileReader::samples(platform::files::expandingTilde(*file)));
     session.prepareTranscriber();
@@ -48,12 +48,12 @@ void compareWords(Session& session) {
         std::string words;
         if (timed)
             for (const TimedWord& word : timed->words) words += word.text;
-        // A failed recognition is shown with this text. If it is the one with word times, it has -1 words.
-        constexpr const char* failed = "<błąd>";
-        if (!platform::streams::writeOutput(fmt::format(
-                "[{:.1f} s, {:.1f} s długości, słów: {}]\n  bez:  {}\n  ze:   {}\n  słowa:{}\n",
-                start(utterance), duration(utterance.samples.size()), timed ? int(timed->words.size()) : -1,
-                plain.value_or(failed), timed ? timed->text : failed, words)))
+        constexpr const char* failed = "<błąd>"; // printed instead of the text if recognition has failed
+        const int wordCount = timed ? int(timed->words.size()) : -1; // -1 if the words weren't recognised
+        if (!platform::streams::writeOutput(
+                fmt::format("[{:.1f} s, {:.1f} s długości, słów: {}]\n  bez:  {}\n  ze:   {}\n  słowa:{}\n",
+                            start(utterance), duration(utterance.samples.size()), wordCount,
+                            plain.value_or(failed), timed ? timed->text : failed, words)))
             return; // nobody reads the output any more
     }
 }

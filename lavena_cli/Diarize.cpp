@@ -32,13 +32,13 @@ using Turns = std::vector<SpeakerTurn>;
 
 constexpr double scoreStep = 0.01; // seconds; the turns are compared in frames of this length
 
-/// These two return the number in a text, or nothing if there is none.
+// These two functions return the number in a text, or nothing if there is none.
 std::optional<int> speakerCount(const std::optional<std::string>& text) {
-    const auto count = text ? numbers::parseInteger(*text, true) : std::nullopt;
+    const auto count = text ? numbers::parseInteger(*text, /*allowPlus=*/true) : std::nullopt;
     return count && std::in_range<int>(*count) ? std::optional(int(*count)) : std::nullopt;
 }
 std::optional<double> clusteringThreshold(const std::optional<std::string>& text) {
-    return text ? numbers::parseDecimal(*text, true) : std::nullopt;
+    return text ? numbers::parseDecimal(*text, /*allowPlus=*/true) : std::nullopt;
 }
 
 void printTurns(const Turns& turns) {
@@ -60,8 +60,8 @@ void printTranscript(Session& session, const std::vector<Utterance>& spoken, con
     }
 }
 
-/// Describes how well the turns agree with the reference. The second result is for the same turns, but with a
-/// single speaker for each utterance.
+/// Describes how well the turns agree with the reference, and then how well they do if each utterance gets a
+/// single speaker.
 std::string comparison(const Reference& reference, const DiarizationScore& score, const Turns& turns,
                        const std::vector<Utterance>& spoken) {
     std::vector<std::string> pairs;
@@ -82,8 +82,8 @@ std::string comparison(const Reference& reference, const DiarizationScore& score
                        utteranceScore.missed * 100);
 }
 
-/// Reports for how many words the speaker is right. The first result is for a single speaker for each
-/// utterance, and the second for a speaker for each word.
+/// Reports for how many words the speaker is right: first if each utterance gets a single speaker, then if
+/// each word gets its own.
 void reportWords(Session& session, const Reference& reference, const DiarizationScore& score,
                  const Turns& turns, const std::vector<Utterance>& spoken, double length) {
     const auto isRight = [&](std::optional<int> speaker, std::string_view label) {
@@ -95,9 +95,9 @@ void reportWords(Session& session, const Reference& reference, const Diarization
     int total = 0, rightByUtterance = 0, rightByWord = 0;
     double whisperSeconds = 0;
     for (const Utterance& utterance : spoken) {
-        const Stopwatch recognition;
+        const Stopwatch stopwatch;
         const RecognisedSpeech speech = session.transcriber->transcribeWords(utterance.samples);
-        whisperSeconds += recognition.seconds();
+        whisperSeconds += stopwatch.seconds();
         const auto utteranceSpeaker = SpeakerTurns::speaker(start(utterance), end(utterance), turns);
         for (const TimedWord& word : speech.words) {
             const double from = start(utterance) + word.start, to = start(utterance) + word.end;
@@ -128,19 +128,19 @@ void diarize(Session& session) {
     const auto referenceFile = arguments.option("--reference");
     const bool withText = arguments.flag("--transcribe"), withWords = arguments.flag("--words");
 
-    std::vector<float> recording = readRecording(arguments.subject());
+    std::vector<float> recording = readRecording(arguments.remainingWord());
     const double length = duration(recording.size());
     std::vector<Utterance> spoken;
     if (withText || referenceFile) spoken = utterances(recording);
 
     SpeakerDiarizer diarizer(speakers, threshold);
     if (withText) session.prepareTranscriber();
-    const Stopwatch loading;
+    const Stopwatch loadingStopwatch;
     prepare(diarizer);
-    const double loadingSeconds = loading.seconds();
-    const Stopwatch diarization;
+    const double loadingSeconds = loadingStopwatch.seconds();
+    const Stopwatch diarizationStopwatch;
     const Turns turns = diarizer.diarize(std::move(recording));
-    const double diarizationSeconds = diarization.seconds();
+    const double diarizationSeconds = diarizationStopwatch.seconds();
 
     if (withText) {
         try {

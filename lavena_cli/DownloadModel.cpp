@@ -9,5 +9,5 @@ void lavena::cli::downloadModel(Session& session) {
     session.arguments.rejectRemaining();
     const Stopwatch stopwatch;
     session.prepareTranscriber();
-    platform::streams::writeOutput(fmt::format("OK w {:.1f} s\n", stopwatch.seconds()));
+    platform::streams::writeOutput(fmt::format("OK w {:.1f} s\n", stopwatch.seconds())); // Polish: "in … s"
 }

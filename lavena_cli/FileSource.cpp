@@ -6,14 +6,14 @@
 namespace lavena::cli {
 
 void FileSource::start() {
-    constexpr std::size_t chunk = 1600; // 0.1 s
+    constexpr std::size_t chunkSize = 1600; // 0.1 s
     for (std::span<const float> rest = samples_; !rest.empty();) {
-        const auto next = rest.first(std::min(chunk, rest.size()));
+        const auto next = rest.first(std::min(chunkSize, rest.size()));
         onSamples({next});
         rest = rest.subspan(next.size());
     }
     samples_ = std::vector<float>();         // "= {}" would keep the memory
-    onSamples({std::vector<float>(16'000)}); // a second of silence
+    onSamples({std::vector<float>(16'000)}); // a second of silence ends the last utterance
 }
 
 } // namespace lavena::cli

@@ -7,9 +7,8 @@
 
 namespace lavena::cli {
 
-/// Plays a recording as if the other people said it in a live meeting. start() delivers all of it before it
-/// returns, as fast as the callback takes it. Then it adds a second of silence, which ends the last
-/// utterance.
+/// Plays a recording as if the other people said it in a live meeting. start() delivers the whole recording
+/// and then a second of silence, as fast as the callback takes them, and returns after that.
 class FileSource : public AudioSource {
 public:
     explicit FileSource(std::vector<float> samples) : samples_(std::move(samples)) {}

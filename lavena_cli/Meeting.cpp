@@ -85,11 +85,11 @@ void transcribe(std::vector<float> recording, const std::shared_ptr<TranscriptSt
     std::string reason;
     std::exception_ptr storeFailure;
 
-    // The pipeline is created last, because its clock starts here. Anything slow in between would shift all
-    // of the sound.
+    // Create the pipeline last, because its clock starts here. Anything slow between this and start() would
+    // shift all of the sound.
     TranscriptionPipeline pipeline(store, meetingId, platform::Date::now(), transcriber,
-                                   HallucinationFilter(HallucinationFilter::defaultPhrases()), false,
-                                   speakerAudio);
+                                   HallucinationFilter(HallucinationFilter::defaultPhrases()),
+                                   /*echoSuppression=*/false, speakerAudio);
     pipeline.onError = [&](const std::exception_ptr& failure) {
         const std::lock_guard lock(mutex);
         try {
@@ -102,7 +102,7 @@ void transcribe(std::vector<float> recording, const std::shared_ptr<TranscriptSt
             reason = error.what();
         }
     };
-    pipeline.start({source});
+    pipeline.start({source}); // returns when the whole recording has been played
     pipeline.stop();
     pipeline.drain();
 
@@ -116,7 +116,7 @@ void transcribe(std::vector<float> recording, const std::shared_ptr<TranscriptSt
 bool wordsMatchText(const std::vector<TimedWord>& words, std::string_view text) {
     using platform::text::Space, platform::text::splitAtSpace;
     std::string joined;
-    for (const TimedWord& word : words) joined += word.text;
+    for (const TimedWord& word : words) joined += word.text; // includes the space before the word
     return splitAtSpace(joined, Space::unicode) == splitAtSpace(text, Space::unicode);
 }
 
@@ -181,29 +181,31 @@ std::string comparison(const std::vector<Segment>& segments, const MeetingSpeake
 void meeting(Session& session) {
     const auto referenceFile = session.arguments.option("--reference");
     const bool withSpeakers = !session.arguments.flag("--no-speakers");
-    std::vector<float> recording = readRecording(session.arguments.subject());
+    std::vector<float> recording = readRecording(session.arguments.remainingWord());
     const double length = duration(recording.size());
     const auto reference = referenceFile ? readReference(*referenceFile) : std::nullopt;
     if (referenceFile && !reference)
         writeStandardError("nie mogę odczytać " + *referenceFile + ", nie będzie oceny trafności\n");
     session.prepareTranscriber();
-    // Load these models first. If that fails, the user should learn it before hours of recognition.
+    // The diarizer, which tells the speakers apart, is needed only after the recognition. But if its models
+    // can't be loaded, the user should learn that now, and not hours later.
     const auto diarizer = std::make_shared<SpeakerDiarizer>();
     if (withSpeakers) prepare(*diarizer);
 
     const TemporaryDatabase database;
     const auto store = std::make_shared<TranscriptStore>(database.path);
     Meeting meeting = store->createMeeting("Próba", platform::Date::now());
-    std::optional<MeetingDiarization> diarization;
+    std::optional<MeetingDiarization> diarization; // stores the speakers that the diarizer finds
     if (withSpeakers) diarization.emplace(std::make_shared<DiarizationEngine>(diarizer), store, meeting.id);
 
-    const Stopwatch transcription;
+    const Stopwatch transcriptionStopwatch;
     transcribe(std::move(recording), store, meeting.id, session.transcriber,
                diarization ? diarization->audio : nullptr);
-    const double transcriptionSeconds = transcription.seconds();
-    const auto diarizedSeconds =
+    const double transcriptionSeconds = transcriptionStopwatch.seconds();
+    // Speakers are told apart only in the sound that `diarization` has kept, which is three hours at most.
+    const double diarizedLength =
         diarization ? duration(std::size_t(diarization->audio->endPosition())) : length;
-    const Stopwatch identification;
+    const Stopwatch speakerStopwatch;
     std::optional<CommandError> diarizationFailure;
     try {
         if (diarization) diarization->finish();
@@ -212,7 +214,7 @@ void meeting(Session& session) {
     } catch (const platform::Error& error) {
         diarizationFailure.emplace(std::string("rozpoznawanie rozmówców: ") + error.what());
     }
-    const double speakerSeconds = identification.seconds();
+    const double speakerSeconds = speakerStopwatch.seconds();
 
     std::vector<Segment> segments = store->segments(meeting.id);
     const MeetingSpeakers speakers = store->speakers(meeting.id);
@@ -226,10 +228,9 @@ void meeting(Session& session) {
     platform::streams::writeOutput(
         TranscriptFormatter{Language::polish, speakers}.markdown(meeting, segments) + "\n");
     if (diarizationFailure) throw *diarizationFailure;
-    if (!segments.empty() && segments.back().start > diarizedSeconds)
+    if (!segments.empty() && segments.back().start > diarizedLength)
         writeStandardError("uwaga: nagranie jest za długie, od " +
-                           TranscriptFormatter::timestamp(diarizedSeconds) +
-                           " rozmówcy nie są rozróżniani\n");
+                           TranscriptFormatter::timestamp(diarizedLength) + " rozmówcy nie są rozróżniani\n");
 
     writeStandardError(
         fmt::format("nagranie {:.1f} s; transkrypcja {:.1f} s (RTF {}, {}); "

@@ -12,7 +12,7 @@
 namespace lavena::cli {
 
 /// Reads the file that the user has named, and amplifies it if it is too quiet. Throws CommandError if that
-/// fails, or if `file` is empty.
+/// fails, or if the user has named no file (nullopt).
 std::vector<float> readRecording(const std::optional<std::string>& file);
 /// Amplifies a recording if its speech is too quiet to be found, for example from the back of a hall.
 std::vector<float> amplified(std::vector<float> recording);

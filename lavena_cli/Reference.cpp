@@ -18,7 +18,8 @@ Reference parseReference(std::string_view text) {
         auto fields = split(line, " ");
         std::erase(fields, "");
         if (fields.size() < 3) continue;
-        const auto start = parseDecimal(fields[0], true), end = parseDecimal(fields[1], true);
+        const auto start = parseDecimal(fields[0], /*allowPlus=*/true);
+        const auto end = parseDecimal(fields[1], /*allowPlus=*/true);
         if (start && end) reference.push_back({*start, *end, std::string(fields[2])});
     }
     return reference;

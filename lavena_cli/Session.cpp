@@ -58,19 +58,20 @@ Session Session::start(std::string_view command, std::vector<std::string> words)
         speech.bundledBase = platform::files::expandingTilde(*folder);
 
     auto transcriber = std::make_shared<WhisperTranscriber>(speech);
-    return {std::move(arguments), std::move(askModel), transcriber, [transcriber, model = speech.model] {
-                std::atomic isDownloading = false;
-                try {
-                    transcriber->prepare([&](WhisperTranscriber::Phase phase) {
-                        isDownloading = phase.kind == WhisperTranscriber::Phase::Kind::downloading;
-                        platform::streams::writeStandardError(description(phase, model));
-                    });
-                } catch (...) {
-                    // End the line that shows the progress.
-                    if (isDownloading) platform::streams::writeStandardError("\n");
-                    throw;
-                }
-            }};
+    const auto prepare = [transcriber, model = speech.model] {
+        std::atomic isDownloading = false;
+        try {
+            transcriber->prepare([&](WhisperTranscriber::Phase phase) {
+                isDownloading = phase.kind == WhisperTranscriber::Phase::Kind::downloading;
+                platform::streams::writeStandardError(description(phase, model));
+            });
+        } catch (...) {
+            // End the line that shows the progress.
+            if (isDownloading) platform::streams::writeStandardError("\n");
+            throw;
+        }
+    };
+    return {std::move(arguments), std::move(askModel), transcriber, prepare};
 }
 
 void prepare(SpeakerDiarizer& diarizer) {

@@ -12,21 +12,21 @@
 #include <algorithm>
 
 void lavena::cli::transcribe(Session& session) {
-    std::vector<float> recording = readRecording(session.arguments.subject());
+    std::vector<float> recording = readRecording(session.arguments.remainingWord());
     const double length = duration(recording.size());
     const std::vector<Utterance> spoken = utterances(recording);
     recording = std::vector<float>(); // frees hours of sound before the model needs the memory
-    const Stopwatch preparation;
+    const Stopwatch preparationStopwatch;
     session.prepareTranscriber();
-    const double preparationSeconds = preparation.seconds();
+    const double preparationSeconds = preparationStopwatch.seconds();
 
     const HallucinationFilter filter(HallucinationFilter::defaultPhrases());
     int kept = 0;
     double recognitionSeconds = 0, longestSeconds = 0;
     for (const Utterance& utterance : spoken) {
-        const Stopwatch recognition;
+        const Stopwatch stopwatch;
         const std::string text = session.transcriber->transcribe(utterance.samples);
-        const double seconds = recognition.seconds();
+        const double seconds = stopwatch.seconds();
         recognitionSeconds += seconds;
         longestSeconds = std::max(longestSeconds, seconds);
         if (!filter.accepts(text)) continue;

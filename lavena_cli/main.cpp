@@ -7,7 +7,7 @@ int main(int argc, char** argv) {
     platform::ignoreBrokenPipes();
     const platform::CancellationScope scope(platform::interruption::startHandling());
     const int status = lavena::cli::run({argv + 1, argv + argc});
-    // If the command was interrupted, the program ends here, without waiting for its tasks.
+    // Ends the program here if it was interrupted, without waiting for its tasks. Otherwise does nothing.
     if (status != 0) platform::interruption::finish();
     platform::waitForAllTasks();
     return status;

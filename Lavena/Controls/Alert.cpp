@@ -14,7 +14,7 @@ namespace lavena {
 
 Alert::Answer Alert::ask(QWidget* parent) const {
     using Style::step;
-    static QPointer<QDialog> open; // the tray's menu could open a second one
+    static QPointer<QDialog> open; // while a question is open, the tray's menu can ask for another one
     if (open) {
         open->raise();
         open->activateWindow();
@@ -22,7 +22,7 @@ Alert::Answer Alert::ask(QWidget* parent) const {
     }
     QDialog dialog(parent);
     open = &dialog;
-    dialog.setWindowTitle(plain(title));
+    dialog.setWindowTitle(toQString(title));
     auto* column = new QVBoxLayout(&dialog);
     column->setContentsMargins(step(5), step(5), step(5), step(4));
     column->setSpacing(step(2));
@@ -34,10 +34,11 @@ Alert::Answer Alert::ask(QWidget* parent) const {
         column->addWidget(label);
     }
     body->setVisible(!message.empty());
-    QCheckBox* suppress = nullptr;
-    if (!suppression.empty()) {
-        column->addWidget(suppress = new QCheckBox(plainForButton(suppression)));
-        ignoreReturnKey(suppress);
+    QCheckBox* checkBox = nullptr;
+    if (!dontShowAgain.empty()) {
+        checkBox = new QCheckBox(escapedForButton(dontShowAgain));
+        ignoreReturnKey(checkBox);
+        column->addWidget(checkBox);
     }
 
     auto* buttons = new QHBoxLayout;
@@ -52,20 +53,21 @@ Alert::Answer Alert::ask(QWidget* parent) const {
     column->addLayout(buttons);
     if (isDangerous) {
         QPalette palette = yes->palette();
-        palette.setColor(QPalette::ButtonText, Style::colour(Style::Colour::recording));
+        palette.setColor(QPalette::ButtonText, Style::colour(Style::Colour::red));
         yes->setPalette(palette);
     }
-    (isDangerous ? no : yes)->setDefault(true);
-    (isDangerous ? no : yes)->setFocus();
+    QPushButton* defaultButton = isDangerous ? no : yes;
+    defaultButton->setDefault(true);
+    defaultButton->setFocus();
 
-    dialog.setAccessibleName(plain(title));
-    dialog.setAccessibleDescription(plain(message));
+    dialog.setAccessibleName(toQString(title));
+    dialog.setAccessibleDescription(toQString(message));
     dialog.setModal(true);
     dialog.show();
     dialog.raise();
     dialog.activateWindow();
     const bool isAccepted = dialog.exec() == QDialog::Accepted;
-    return {isAccepted, isAccepted && suppress && suppress->isChecked()};
+    return {isAccepted, isAccepted && checkBox && checkBox->isChecked()};
 }
 
 } // namespace lavena

@@ -9,12 +9,13 @@ namespace lavena {
 /// A question in a dialog, which the user must answer before they can do anything else.
 struct Alert {
     std::string title, message;
-    std::string accept;       ///< text of the button that accepts
-    bool isDangerous = false; ///< whether accepting loses something; Return then cancels
-    std::string suppression;  ///< text of the "Don't show again" check box; none if empty
+    std::string accept;        ///< text of the button that accepts
+    bool isDangerous = false;  ///< whether accepting loses something; the Return key then cancels
+    std::string dontShowAgain; ///< text of a check box that switches this question off; none if empty
 
     struct Answer {
-        bool isAccepted = false, isSuppressed = false; ///< `isSuppressed` is true only if accepted
+        bool isAccepted = false;
+        bool dontShowAgain = false; ///< whether the user has accepted and ticked that check box
         explicit operator bool() const { return isAccepted; }
     };
     /// Shows the question and returns the user's answer. The event loop runs meanwhile.

@@ -17,8 +17,8 @@ public:
         if (event->type() != QEvent::KeyPress) return false;
         const int key = static_cast<QKeyEvent*>(event)->key();
         if (key != Qt::Key_Return && key != Qt::Key_Enter) return false;
-        event->ignore();
-        return true;
+        event->ignore(); // Qt passes an ignored key on to the parent
+        return true;     // keeps the key from the control itself
     }
 };
 
@@ -35,7 +35,7 @@ private:
 } // namespace
 
 QPushButton* makeButton(std::string_view title, std::function<void()> onPress) {
-    auto* button = new SingleClickButton(plainForButton(title));
+    auto* button = new SingleClickButton(escapedForButton(title));
     button->setAutoDefault(false);
     if (onPress) QObject::connect(button, &QPushButton::clicked, button, std::move(onPress));
     return button;
@@ -53,7 +53,7 @@ SymbolButton::SymbolButton(Symbol symbol, std::string_view name, std::function<v
 void SymbolButton::setSymbol(Symbol symbol, std::string_view name) {
     setIcon(lavena::symbol(symbol, Style::Colour::secondaryText));
     setPlainToolTip(*this, name);
-    setAccessibleName(plain(name));
+    setAccessibleName(toQString(name));
 }
 
 } // namespace lavena

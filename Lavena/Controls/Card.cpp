@@ -22,8 +22,9 @@ void Card::addRow(QWidget* row) {
 
 void Card::paintEvent(QPaintEvent*) {
     QPainter painter(this);
+    const double radius = Style::cornerRadius() + 2; // a little rounder than the controls in the card
     Style::drawBox(painter, rect(), Style::colour(Style::Colour::raised),
-                   Style::colour(Style::Colour::hairline), Style::cornerRadius() + 2);
+                   Style::colour(Style::Colour::hairline), radius);
     painter.setRenderHint(QPainter::Antialiasing); // makes all lines equally thick, even at a scale of 150 %
     bool isFirst = true;
     for (int i = 0; i < rows_->count(); ++i) {

@@ -16,7 +16,7 @@ namespace {
 
 using Style::Colour;
 using Style::colour;
-using Style::step;
+using Style::step; // a quarter of a text line's height
 
 bool isEnabled(const QStyleOption& option) { return option.state & QStyle::State_Enabled; }
 
@@ -25,7 +25,7 @@ bool showsFocus(const QStyleOption& option) {
     return option.state & QStyle::State_HasFocus && option.state & QStyle::State_KeyboardFocusChange;
 }
 
-/// Draws the highlight of a control that is pressed or under the pointer.
+/// Draws the highlight of a control that is pressed, switched on or under the pointer.
 void drawHighlight(const QStyleOption& option, QPainter& painter, const QRectF& box) {
     if (!isEnabled(option)) return;
     if (option.state & (QStyle::State_Sunken | QStyle::State_On))
@@ -52,9 +52,9 @@ void drawButton(const QStyleOption& option, QPainter& painter) {
 /// Draws a button's icon and text, centred together.
 void drawButtonLabel(const QStyleOptionButton& button, QPainter& painter) {
     const int gap = button.icon.isNull() || button.text.isEmpty() ? 0 : step(1.5);
-    const QSize icon = button.icon.isNull() ? QSize() : button.iconSize;
+    const QSize icon = button.icon.isNull() ? QSize(0, 0) : button.iconSize;
     const QSize text = button.fontMetrics.size(Qt::TextShowMnemonic, button.text);
-    const int width = std::max(icon.width(), 0) + gap + text.width();
+    const int width = icon.width() + gap + text.width();
     QRect box(0, 0, std::min(width, button.rect.width()), button.rect.height());
     box.moveCenter(button.rect.center());
     if (!button.icon.isNull()) {
@@ -108,7 +108,7 @@ void drawIndicator(const QStyleOption& option, QPainter& painter, bool isRound) 
 /// of a submenu. In right-to-left languages, the order is reversed.
 void drawMenuItem(const QStyleOptionMenuItem& item, QPainter& painter) {
     const QRect all = item.rect;
-    const auto place = [&](const QRect& box) { return QStyle::visualRect(item.direction, all, box); };
+    const auto mirrored = [&](const QRect& box) { return QStyle::visualRect(item.direction, all, box); };
     if (item.menuItemType == QStyleOptionMenuItem::Separator)
         return painter.fillRect(all.x(), all.center().y(), all.width(), 1, colour(Colour::hairline));
     if (item.state & QStyle::State_Selected && isEnabled(item))
@@ -119,26 +119,25 @@ void drawMenuItem(const QStyleOptionMenuItem& item, QPainter& painter) {
     const int symbol = Style::symbolSize();
     const double opacity = isEnabled(item) ? 1 : 0.4;
     if (item.menuHasCheckableItems || item.maxIconWidth > 0) {
-        const QRect first = place({box.x(), box.y(), symbol, box.height()});
+        const QRect iconBox = mirrored({box.x(), box.y(), symbol, box.height()});
         if (item.checked)
-            drawSymbol(painter, first, Symbol::checkmark, colour(Colour::text, opacity));
+            drawSymbol(painter, iconBox, Symbol::checkmark, colour(Colour::text, opacity));
         else if (!item.icon.isNull())
-            item.icon.paint(&painter, first, Qt::AlignCenter,
+            item.icon.paint(&painter, iconBox, Qt::AlignCenter,
                             isEnabled(item) ? QIcon::Normal : QIcon::Disabled);
         box.setLeft(box.left() + symbol + step(1.5));
     }
     if (item.menuItemType == QStyleOptionMenuItem::SubMenu)
-        drawSymbol(painter, place({box.right() - symbol + 1, box.y(), symbol, box.height()}),
+        drawSymbol(painter, mirrored({box.right() - symbol + 1, box.y(), symbol, box.height()}),
                    Symbol::chevronRight, colour(Colour::secondaryText, opacity));
     const int flags = Qt::AlignVCenter | Qt::TextSingleLine | Qt::TextShowMnemonic;
-    const bool isMirrored = item.direction == Qt::RightToLeft;
+    const bool isRightToLeft = item.direction == Qt::RightToLeft;
+    const QString title = item.text.section('\t', 0, 0), shortcut = item.text.section('\t', 1);
     painter.setFont(item.font);
     painter.setPen(colour(Colour::text, opacity));
-    painter.drawText(place(box), flags | (isMirrored ? Qt::AlignRight : Qt::AlignLeft),
-                     item.text.section('\t', 0, 0));
+    painter.drawText(mirrored(box), flags | (isRightToLeft ? Qt::AlignRight : Qt::AlignLeft), title);
     painter.setPen(colour(Colour::secondaryText, opacity));
-    painter.drawText(place(box), flags | (isMirrored ? Qt::AlignLeft : Qt::AlignRight),
-                     item.text.section('\t', 1));
+    painter.drawText(mirrored(box), flags | (isRightToLeft ? Qt::AlignLeft : Qt::AlignRight), shortcut);
 }
 
 /// Draws only the handle, a little wider while it is used.
@@ -167,8 +166,8 @@ void drawProgress(const QStyleOptionProgressBar& option, QPainter& painter) {
 
 /// Draws one of the two arrows of a spin box.
 void drawArrow(QPainter& painter, const QRectF& box, bool isUp, const QColor& colour) {
-    const double y = isUp ? -1.5 : 1.5;
-    const QPointF points[] = {{-3, -y}, {0, y}, {3, -y}};
+    const double tip = isUp ? -1.5 : 1.5;
+    const QPointF points[] = {{-3, -tip}, {0, tip}, {3, -tip}};
     painter.save();
     painter.setRenderHint(QPainter::Antialiasing);
     painter.setPen(QPen(colour, 1.4, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
@@ -232,9 +231,9 @@ void ControlStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* o
         return Style::drawBox(*painter, option->rect, Qt::transparent, edge, 0);
     }
     case PE_IndicatorCheckBox:
-        return drawIndicator(*option, *painter, false);
+        return drawIndicator(*option, *painter, /*isRound=*/false);
     case PE_IndicatorRadioButton:
-        return drawIndicator(*option, *painter, true);
+        return drawIndicator(*option, *painter, /*isRound=*/true);
     default:
         QProxyStyle::drawPrimitive(element, option, painter, widget);
     }
@@ -257,8 +256,9 @@ void ControlStyle::drawControl(ControlElement element, const QStyleOption* optio
     }
     case CE_ComboBoxLabel: {
         QStyleOptionComboBox combo = *qstyleoption_cast<const QStyleOptionComboBox*>(option);
-        const int room = subControlRect(CC_ComboBox, &combo, SC_ComboBoxEditField, widget).width();
-        combo.currentText = combo.fontMetrics.elidedText(combo.currentText, Qt::ElideRight, room - 2);
+        const int fieldWidth = subControlRect(CC_ComboBox, &combo, SC_ComboBoxEditField, widget).width();
+        const int textWidth = fieldWidth - 2; // the text begins and ends one pixel inside the field
+        combo.currentText = combo.fontMetrics.elidedText(combo.currentText, Qt::ElideRight, textWidth);
         return QProxyStyle::drawControl(element, &combo, painter, widget);
     }
     case CE_MenuItem:
@@ -382,20 +382,21 @@ QRect ControlStyle::subControlRect(ComplexControl control, const QStyleOptionCom
         const bool isVertical = bar->orientation == Qt::Vertical;
         const int length = isVertical ? all.height() : all.width();
         const double range = double(bar->maximum) - bar->minimum;
-        // The handle is as long in relation to the bar as the visible part is to the whole, but at least as
-        // long as two lines of text are high.
+        // The handle is as long in relation to the bar as the visible part is to the whole, but not too short
+        // to be dragged easily.
+        const int shortestHandle = std::min(length, pixelMetric(PM_ScrollBarSliderMin, option, widget));
         const int handle = range <= 0 ? length
                                       : std::clamp(int(length * (bar->pageStep / (range + bar->pageStep))),
-                                                   std::min(length, step(8)), length);
+                                                   shortestHandle, length);
         const int start = sliderPositionFromValue(bar->minimum, bar->maximum, bar->sliderPosition,
                                                   length - handle, bar->upsideDown);
-        const auto stretch = [&](int from, int to) {
+        const auto section = [&](int from, int to) {
             return isVertical ? QRect(all.x(), all.y() + from, all.width(), to - from)
                               : QRect(all.x() + from, all.y(), to - from, all.height());
         };
-        if (part == SC_ScrollBarSlider) return stretch(start, start + handle);
-        if (part == SC_ScrollBarSubPage) return stretch(0, start);
-        if (part == SC_ScrollBarAddPage) return stretch(start + handle, length);
+        if (part == SC_ScrollBarSlider) return section(start, start + handle);
+        if (part == SC_ScrollBarSubPage) return section(0, start);
+        if (part == SC_ScrollBarAddPage) return section(start + handle, length);
     }
     return QProxyStyle::subControlRect(control, option, part, widget);
 }
@@ -417,9 +418,9 @@ int ControlStyle::pixelMetric(PixelMetric metric, const QStyleOption* option, co
     case PM_ToolTipLabelFrameWidth:
         return step(1);
     case PM_ScrollBarExtent:
-        return 12;
+        return 12; // pixels: 6 for the handle, and 3 on either side of it
     case PM_ScrollBarSliderMin:
-        return step(8);
+        return step(8); // as long as two lines of text are high
     case PM_IndicatorWidth:
     case PM_IndicatorHeight:
     case PM_ExclusiveIndicatorWidth:
@@ -441,7 +442,6 @@ int ControlStyle::styleHint(StyleHint hint, const QStyleOption* option, const QW
     case SH_ComboBox_Popup: // 0 shows the choices as a scrolling list, which a hundred languages need
     case SH_ScrollView_FrameOnlyAroundContents:
     case SH_DialogButtonBox_ButtonsHaveIcons:
-        return 0;
     case SH_EtchDisabledText:
         return 0;
     default:

@@ -19,12 +19,12 @@ constexpr const char* service = "org.freedesktop.portal.Desktop";
 constexpr const char* path = "/org/freedesktop/portal/desktop";
 constexpr const char* interface = "org.freedesktop.portal.Settings";
 
-/// Returns the request for the user's preference. It goes to the desktop's settings service over D-Bus.
-QDBusMessage question() {
-    auto question = QDBusMessage::createMethodCall(service, path, interface, "Read");
-    question << "org.freedesktop.appearance"
-             << "color-scheme";
-    return question;
+/// Returns the D-Bus message that asks the desktop's settings service whether the user wants dark windows.
+QDBusMessage makeRequest() {
+    auto request = QDBusMessage::createMethodCall(service, path, interface, "Read");
+    request << "org.freedesktop.appearance"
+            << "color-scheme";
+    return request;
 }
 
 /// Returns whether the user wants dark windows, or nothing if the answer doesn't say.
@@ -44,25 +44,27 @@ std::optional<bool> parseReply(const QDBusMessage& answer) {
 
 std::optional<bool> DarkMode::wanted() {
     constexpr int limitMilliseconds = 100;
-    return parseReply(QDBusConnection::sessionBus().call(question(), QDBus::Block, limitMilliseconds));
+    return parseReply(QDBusConnection::sessionBus().call(makeRequest(), QDBus::Block, limitMilliseconds));
 }
 
-void DarkMode::watch(std::optional<bool> known, std::function<void(bool)> onChange) {
-    // Only the first request may start the service if it isn't running. A later one may come at logout, when
-    // the service has already ended. If that started it again, the service would hang until long after the
-    // next login.
-    const auto ask = [onChange = std::move(onChange), known = std::make_shared<std::optional<bool>>(known),
-                      mayStart = std::make_shared<bool>(!known)] {
-        QDBusMessage next = question();
-        next.setAutoStartService(std::exchange(*mayStart, false));
-        auto* answer = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(next), qGuiApp);
-        QObject::connect(answer, &QDBusPendingCallWatcher::finished, [answer, onChange, known] {
+void DarkMode::watch(std::optional<bool> preference, std::function<void(bool wantsDark)> onChange) {
+    // If the preference isn't known yet, the next request may start the service. Later ones may not: they may
+    // come at logout, when the service has already ended. If it were started again then, it would hang until
+    // long after the next login.
+    const auto mayStartService = std::make_shared<bool>(!preference);
+    const auto lastPreference = std::make_shared<std::optional<bool>>(preference);
+    const auto ask = [onChange = std::move(onChange), lastPreference, mayStartService] {
+        QDBusMessage request = makeRequest();
+        request.setAutoStartService(std::exchange(*mayStartService, false));
+        auto* answer = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(request), qGuiApp);
+        QObject::connect(answer, &QDBusPendingCallWatcher::finished, [answer, onChange, lastPreference] {
             answer->deleteLater();
             if (answer->isError()) return;
             const auto wanted = parseReply(answer->reply());
-            // GNOME doesn't say "light" when the user wants light windows again, but takes "dark" back. So no
-            // preference means light.
-            if (std::exchange(*known, wanted) != wanted) onChange(wanted.value_or(false));
+            // When the user returns to light windows, GNOME only takes the preference for dark ones back. So
+            // an answer without a preference means light.
+            const bool wantsDark = wanted.value_or(false);
+            if (std::exchange(*lastPreference, wanted) != wanted) onChange(wantsDark);
         });
     };
     // Also ask whenever the window becomes active. If the service has started later than this program, it
@@ -70,7 +72,8 @@ void DarkMode::watch(std::optional<bool> known, std::function<void(bool)> onChan
     QObject::connect(qGuiApp, &QGuiApplication::applicationStateChanged, [ask](Qt::ApplicationState state) {
         if (state == Qt::ApplicationActive) ask();
     });
-    constexpr int delayMilliseconds = 500; // some Qt themes follow the desktop on their own and go first
+    // Some Qt themes take over the desktop's new colours themselves. After this delay, they have done so.
+    constexpr int delayMilliseconds = 500;
     auto* timer = new QTimer(qGuiApp);
     timer->setSingleShot(true);
     timer->setInterval(delayMilliseconds);
@@ -78,7 +81,7 @@ void DarkMode::watch(std::optional<bool> known, std::function<void(bool)> onChan
     QDBusConnection::sessionBus().connect(service, path, interface, "SettingChanged", timer, SLOT(start()));
     // If the preference isn't known yet, ask once after the same delay. At login, the service may still be
     // starting, and this request waits for it.
-    if (!known) timer->start();
+    if (!preference) timer->start();
 }
 
 } // namespace lavena

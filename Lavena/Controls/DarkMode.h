@@ -10,7 +10,7 @@ namespace lavena::DarkMode {
 /// Returns whether the user wants dark windows, or nothing if the desktop doesn't say. Waits at most a tenth
 /// of a second for its answer.
 std::optional<bool> wanted();
-/// Calls `onChange` whenever the preference changes. `known` is what wanted() has returned.
-void watch(std::optional<bool> known, std::function<void(bool)> onChange);
+/// Calls `onChange` whenever the preference changes. `preference` is what wanted() has returned.
+void watch(std::optional<bool> preference, std::function<void(bool wantsDark)> onChange);
 
 } // namespace lavena::DarkMode

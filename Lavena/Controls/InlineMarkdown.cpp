@@ -17,14 +17,31 @@ namespace lavena {
 
 namespace {
 
-using platform::codepoints::category, platform::codepoints::Category;
+using platform::codepoints::category, platform::codepoints::Category, platform::codepoints::isWhiteSpace;
 
-bool isAsciiPunctuation(char letter) {
-    return (letter >= '!' && letter <= '/') || (letter >= ':' && letter <= '@') ||
-           (letter >= '[' && letter <= '`') || (letter >= '{' && letter <= '~');
+bool isAsciiPunctuation(char character) {
+    return (character >= '!' && character <= '/') || (character >= ':' && character <= '@') ||
+           (character >= '[' && character <= '`') || (character >= '{' && character <= '~');
 }
-bool isPunctuation(char32_t letter) {
-    return letter < 128 ? isAsciiPunctuation(char(letter)) : platform::codepoints::isPunctuation(letter);
+bool isPunctuation(char32_t character) {
+    return character < 128 ? isAsciiPunctuation(char(character))
+                           : platform::codepoints::isPunctuation(character);
+}
+bool isSpaceOrPunctuation(char32_t character) { return isWhiteSpace(character) || isPunctuation(character); }
+bool isOpeningPunctuation(char32_t character) {
+    return category(character) == Category::openPunctuation ||
+           category(character) == Category::initialPunctuation;
+}
+bool isClosingPunctuation(char32_t character) {
+    return category(character) == Category::closePunctuation ||
+           category(character) == Category::finalPunctuation;
+}
+
+/// Returns whether the text has letters of a script without capitals, such as Chinese or Hebrew.
+bool hasLettersWithoutCapitals(std::string_view text) {
+    for (std::size_t at = 0; at < text.size();)
+        if (category(platform::utf8::next(text, at)) == Category::otherLetter) return true;
+    return false;
 }
 
 /// Returns everything but the text, to compare the styles of two pieces.
@@ -32,20 +49,22 @@ auto styleOf(const StyledText& piece) {
     return std::tie(piece.isEmphasized, piece.isStrong, piece.isStruck, piece.isCode, piece.link);
 }
 
-/// A run of "*", "_" or "~" that may begin or end a style. Its characters are a piece of their own, and are
-/// removed from that when they find their counterpart.
+/// A run of "*", "_" or "~" that may begin or end a style. It is a separate piece of the text. Characters
+/// that have found their counterpart are removed from this piece.
 struct Delimiter {
-    std::size_t piece;        ///< index of that piece
-    char kind;                ///< the character
-    std::size_t length, left; ///< number of characters as written, and of those without a counterpart so far
-    bool opens, closes;       ///< whether it can begin a style, and whether it can end one
+    std::size_t piece;      ///< index of its piece
+    char character;         ///< "*", "_" or "~"
+    std::size_t length;     ///< number of characters as written
+    std::size_t unmatched;  ///< number of characters that have no counterpart yet
+    bool canOpen, canClose; ///< whether it can begin a style, and whether it can end one
 };
 
 /// A "[" that may begin a link, or a "![" that may begin an image.
 struct Bracket {
-    std::size_t piece, delimiter; ///< indices of its own piece and of the first delimiter after it
+    std::size_t piece;          ///< index of its own piece
+    std::size_t firstDelimiter; ///< index of the first delimiter after it
     bool isImage;
-    bool isActive = true; ///< false once it contains a link: links can't be nested
+    bool isOnlyText = false; ///< true for a "[" before a finished link, because links can't contain links
 };
 
 /// Works in two steps, as CommonMark, the standard for Markdown, describes them. First, one pass over the
@@ -53,14 +72,12 @@ struct Bracket {
 /// pairs, the innermost first.
 class Parser {
 public:
-    explicit Parser(std::string_view text) : text_(text) {
-        for (std::size_t at = 0; at < text.size() && !hasCaselessLetters_;)
-            hasCaselessLetters_ = category(platform::utf8::next(text, at)) == Category::otherLetter;
-    }
+    explicit Parser(std::string_view text)
+        : text_(text), boldMayTouchWords_(hasLettersWithoutCapitals(text)) {}
 
     std::vector<StyledText> parse() {
-        while (at_ < text_.size()) step();
-        match(0);
+        while (at_ < text_.size()) parseNext();
+        applyStyles(/*firstDelimiter=*/0);
         std::vector<StyledText> joined;
         for (StyledText& piece : pieces_) {
             if (piece.text.empty()) continue;
@@ -74,11 +91,10 @@ public:
 
 private:
     /// Handles the next piece of markup, or the text up to it.
-    void step() {
-        const char letter = text_[at_];
-        switch (letter) {
+    void parseNext() {
+        switch (text_[at_]) {
         case '\\':
-            if (at_ + 1 < text_.size() && isAsciiPunctuation(text_[at_ + 1])) ++at_;
+            if (at_ + 1 < text_.size() && isAsciiPunctuation(text_[at_ + 1])) ++at_; // "\*" means "*"
             return addText(1);
         case '`':
             return code();
@@ -87,14 +103,9 @@ private:
         case '~':
             return delimiter();
         case '!':
-            if (text_.substr(at_).starts_with("![")) {
-                brackets_.push_back({pieces_.size(), delimiters_.size(), true});
-                return addPiece(2);
-            }
-            return addText(1);
+            return text_.substr(at_).starts_with("![") ? openBracket("![") : addText(1);
         case '[':
-            brackets_.push_back({pieces_.size(), delimiters_.size(), false});
-            return addPiece(1);
+            return openBracket("[");
         case ']':
             return closeBracket();
         case '<':
@@ -107,91 +118,87 @@ private:
         }
     }
 
-    /// Adds text that isn't markup.
-    void addText(std::size_t length) { add(text_.substr(at_, length)), at_ += length; }
+    /// Adds the next bytes as text that isn't markup.
+    void addText(std::size_t length) {
+        add(text_.substr(at_, length));
+        at_ += length;
+    }
     void add(std::string_view text) {
-        if (pieces_.empty() || isClosed_) pieces_.emplace_back();
-        isClosed_ = false;
+        if (needsNewPiece_) pieces_.emplace_back();
+        needsNewPiece_ = false;
         pieces_.back().text += text;
     }
-    /// Adds a separate piece, which may still turn out to be markup.
-    void addPiece(std::size_t length) {
+    /// Adds the next bytes as a piece of their own, because they may turn out to be markup.
+    void addPossibleMarkup(std::size_t length) {
         addPiece({std::string(text_.substr(at_, length))});
         at_ += length;
     }
     void addPiece(StyledText piece) {
         pieces_.push_back(std::move(piece));
-        isClosed_ = true;
+        needsNewPiece_ = true;
     }
 
-    /// Returns how many times the character at `from` is repeated from there on.
-    std::size_t run(std::size_t from) const {
+    /// Returns the number of equal characters that begin at `from`.
+    std::size_t runLength(std::size_t from) const {
         return std::min(text_.find_first_not_of(text_[from], from), text_.size()) - from;
     }
 
-    /// Reads code, which ends at a run of "`" as long as the one at its beginning. If there is none, the run
-    /// is text.
+    /// Reads code. It begins with a run of "`", and ends with the next run of the same length. If there is no
+    /// such end, the first run is text.
     void code() {
-        const std::size_t length = run(at_), start = at_ + length;
-        if (!unclosedCode_.contains(length))
-            for (std::size_t end = text_.find('`', start); end != text_.npos;) {
-                const std::size_t closing = run(end);
-                if (closing == length) {
-                    std::string inside =
-                        platform::text::replacing(text_.substr(start, end - start), "\n", " ");
-                    // One blank at each end only separates the code from the marks, as in `` `a` ``.
-                    if (inside.size() > 2 && inside.front() == ' ' && inside.back() == ' ' &&
-                        inside.find_first_not_of(' ') != inside.npos)
-                        inside = inside.substr(1, inside.size() - 2);
-                    addPiece({.text = std::move(inside), .isCode = true});
-                    at_ = end + length;
-                    return;
-                }
-                end = text_.find('`', end + closing);
-            }
-        unclosedCode_.insert(length);
-        addText(length);
+        const std::size_t length = runLength(at_), start = at_ + length;
+        const std::size_t end = findCodeEnd(start, length);
+        if (end == text_.npos) return addText(length);
+        std::string inside = platform::text::replacing(text_.substr(start, end - start), "\n", " ");
+        // One blank at each end only separates the code from the marks, as in `` `a` ``.
+        if (inside.size() > 2 && inside.front() == ' ' && inside.back() == ' ' &&
+            inside.find_first_not_of(' ') != inside.npos)
+            inside = inside.substr(1, inside.size() - 2);
+        addPiece({.text = std::move(inside), .isCode = true});
+        at_ = end + length;
+    }
+    /// Returns where the next run of "`" with this length begins, or npos if there is none.
+    std::size_t findCodeEnd(std::size_t from, std::size_t length) {
+        if (unclosedLengths_.contains(length)) return text_.npos;
+        for (std::size_t run = text_.find('`', from); run != text_.npos;) {
+            if (runLength(run) == length) return run;
+            run = text_.find('`', run + runLength(run));
+        }
+        unclosedLengths_.insert(length);
+        return text_.npos;
     }
 
     /// Adds a delimiter. The characters beside it decide what it can do. One before a word can begin a style,
-    /// as in `*word`; the standard calls it left-flanking. One after a word can end a style, as in `word*`;
-    /// it is right-flanking. An underscore inside a word, as in `file_name`, does neither.
+    /// as in `*word`; CommonMark calls it left-flanking. One after a word can end a style, as in `word*`; it
+    /// is right-flanking. An underscore inside a word, as in `file_name`, does neither.
     void delimiter() {
-        const std::size_t length = run(at_);
-        const char32_t before = at_ == 0 ? ' ' : letterBefore(at_);
+        const std::size_t length = runLength(at_);
+        const char32_t before = at_ == 0 ? ' ' : characterBefore(at_);
         const char32_t after =
             at_ + length == text_.size() ? ' ' : platform::utf8::first(text_.substr(at_ + length));
-        using platform::codepoints::isWhiteSpace;
-        const auto isSpaceOrPunctuation = [](char32_t letter) {
-            return isWhiteSpace(letter) || isPunctuation(letter);
-        };
-        // In some languages, a delimiter may touch a word where the standard wants a space: see
-        // `hasCaselessLetters_`.
-        const bool isUnderscore = text_[at_] == '_',
-                   mayTouchWord = length > 1 && !isUnderscore && hasCaselessLetters_;
+        const bool isUnderscore = text_[at_] == '_';
+        // A delimiter between a word and punctuation, as in `word**(`, can't begin a style by the standard.
+        // Here it can if `boldMayTouchWords_` is true, unless the punctuation is a closing one, as in
+        // `word**)`. The same applies to the end of a style, the other way round.
+        const bool mayTouchWord = boldMayTouchWords_ && length > 1 && !isUnderscore;
         const bool isLeftFlanking =
-            !isWhiteSpace(after) &&
-            (!isPunctuation(after) || isSpaceOrPunctuation(before) || (mayTouchWord && !isClosing(after)));
+            !isWhiteSpace(after) && (!isPunctuation(after) || isSpaceOrPunctuation(before) ||
+                                     (mayTouchWord && !isClosingPunctuation(after)));
         const bool isRightFlanking =
-            !isWhiteSpace(before) &&
-            (!isPunctuation(before) || isSpaceOrPunctuation(after) || (mayTouchWord && !isOpening(before)));
+            !isWhiteSpace(before) && (!isPunctuation(before) || isSpaceOrPunctuation(after) ||
+                                      (mayTouchWord && !isOpeningPunctuation(before)));
         delimiters_.push_back(
-            {pieces_.size(), text_[at_], length, length,
-             isLeftFlanking && (!isUnderscore || !isRightFlanking || isPunctuation(before)),
-             isRightFlanking && (!isUnderscore || !isLeftFlanking || isPunctuation(after))});
-        addPiece(length);
+            {.piece = pieces_.size(),
+             .character = text_[at_],
+             .length = length,
+             .unmatched = length,
+             .canOpen = isLeftFlanking && (!isUnderscore || !isRightFlanking || isPunctuation(before)),
+             .canClose = isRightFlanking && (!isUnderscore || !isLeftFlanking || isPunctuation(after))});
+        addPossibleMarkup(length);
     }
-    static bool isOpening(char32_t letter) {
-        return category(letter) == Category::openPunctuation ||
-               category(letter) == Category::initialPunctuation;
-    }
-    static bool isClosing(char32_t letter) {
-        return category(letter) == Category::closePunctuation ||
-               category(letter) == Category::finalPunctuation;
-    }
-    /// Returns the letter that ends before `at`. In UTF-8, it may take several bytes, of which all but the
+    /// Returns the character that ends before `at`. In UTF-8, it may take several bytes, of which all but the
     /// first begin with the bits 10.
-    char32_t letterBefore(std::size_t at) const {
+    char32_t characterBefore(std::size_t at) const {
         do --at;
         while (at > 0 && (static_cast<unsigned char>(text_[at]) & 0xC0) == 0x80);
         return platform::utf8::first(text_.substr(at));
@@ -199,54 +206,74 @@ private:
 
     /// Returns whether the two delimiters can begin and end the same style.
     static bool canMatch(const Delimiter& opener, const Delimiter& closer) {
-        if (opener.kind != closer.kind || !opener.opens || opener.left == 0) return false;
-        if (opener.kind == '~') return opener.length == closer.length && opener.length <= 2;
-        // The standard's rule for delimiters that can both begin and end a style: the sum of the two lengths
+        if (opener.character != closer.character || !opener.canOpen || opener.unmatched == 0) return false;
+        if (opener.character == '~') return opener.length == closer.length && opener.length <= 2;
+        // CommonMark's rule for delimiters that can both begin and end a style: the sum of the two lengths
         // must not be a multiple of 3, unless both lengths are.
-        const bool isAmbiguous = opener.closes || closer.opens;
+        const bool isAmbiguous = opener.canClose || closer.canOpen;
         return !isAmbiguous || (opener.length + closer.length) % 3 != 0 ||
                (opener.length % 3 == 0 && closer.length % 3 == 0);
     }
 
-    /// Finds the pairs among the delimiters from this one on, sets the styles between them, and removes the
-    /// delimiters.
-    void match(std::size_t bottom) {
-        // Keeps long texts fast. A closing delimiter searches backwards for its opener. If it finds none,
-        // later ones of the same sort need not search there again, so their search ends at this floor.
-        //
-        // There are 18 sorts: 3 characters, times 2 for whether the delimiter can also open, times 3 for the
-        // remainder of its length divided by 3.
-        std::array<std::size_t, 18> floors;
-        floors.fill(bottom);
-        for (std::size_t c = bottom; c < delimiters_.size(); ++c) {
-            Delimiter& closer = delimiters_[c];
-            while (closer.closes && closer.left > 0) {
-                const std::size_t kind = closer.kind == '*' ? 0 : closer.kind == '_' ? 6 : 12;
-                std::size_t& floor = floors[kind + (closer.opens ? 3 : 0) + closer.length % 3];
-                std::size_t o = c;
-                while (o > floor && !canMatch(delimiters_[o - 1], closer)) --o;
-                if (o == floor) {
-                    floor = c;
+    /// Returns the index of the nearest delimiter before `closer` that can begin its style, or nothing if
+    /// there is none from `first` on.
+    std::optional<std::size_t> findOpener(std::size_t closer, std::size_t first) const {
+        for (std::size_t index = closer; index > first;)
+            if (canMatch(delimiters_[--index], delimiters_[closer])) return index;
+        return std::nullopt;
+    }
+
+    /// Two closing delimiters of the same sort have the same possible openers, unless one has more than two
+    /// "~". There are 18 sorts: 3 characters, times 2 for whether the delimiter can also open, times 3 for
+    /// the remainder of its length divided by 3.
+    static constexpr std::size_t sorts = 18;
+    static std::size_t sortOf(const Delimiter& closer) {
+        const std::size_t character = closer.character == '*' ? 0 : closer.character == '_' ? 1 : 2;
+        return character * 6 + (closer.canOpen ? 3 : 0) + closer.length % 3;
+    }
+
+    /// Finds the pairs among the delimiters from this index on, and sets the styles between them. Then
+    /// forgets these delimiters.
+    void applyStyles(std::size_t firstDelimiter) {
+        // For each sort of closing delimiter, the first one that may be its opener. All before it have been
+        // searched in vain. Not searching them again keeps long texts fast.
+        std::array<std::size_t, sorts> firstCandidates;
+        firstCandidates.fill(firstDelimiter);
+        for (std::size_t closerIndex = firstDelimiter; closerIndex < delimiters_.size(); ++closerIndex) {
+            Delimiter& closer = delimiters_[closerIndex];
+            while (closer.canClose && closer.unmatched > 0) {
+                std::size_t& firstCandidate = firstCandidates[sortOf(closer)];
+                const auto openerIndex = findOpener(closerIndex, firstCandidate);
+                if (!openerIndex) {
+                    firstCandidate = closerIndex;
                     break;
                 }
-                Delimiter& opener = delimiters_[--o];
+                Delimiter& opener = delimiters_[*openerIndex];
                 // Two characters on each side make bold text, one makes it italic.
-                const std::size_t used =
-                    closer.kind == '~' ? closer.length : std::min({opener.left, closer.left, 2ul});
-                for (std::size_t piece = opener.piece + 1; piece < closer.piece; ++piece) {
-                    StyledText& inside = pieces_[piece];
-                    (closer.kind == '~' ? inside.isStruck
-                     : used == 2        ? inside.isStrong
-                                        : inside.isEmphasized) = true;
-                }
+                const std::size_t used = closer.character == '~'
+                                             ? closer.length
+                                             : std::min({opener.unmatched, closer.unmatched, 2ul});
+                const auto style = closer.character == '~' ? &StyledText::isStruck
+                                   : used == 2             ? &StyledText::isStrong
+                                                           : &StyledText::isEmphasized;
+                for (std::size_t piece = opener.piece + 1; piece < closer.piece; ++piece)
+                    pieces_[piece].*style = true;
                 for (Delimiter* each : {&opener, &closer}) {
-                    each->left -= used;
-                    pieces_[each->piece].text.resize(each->left);
+                    each->unmatched -= used;
+                    pieces_[each->piece].text.resize(each->unmatched);
                 }
-                for (std::size_t between = o + 1; between < c; ++between) delimiters_[between].left = 0;
+                // Pairs can't overlap, so the delimiters between these two can't match later ones.
+                for (std::size_t i = *openerIndex + 1; i < closerIndex; ++i) delimiters_[i].unmatched = 0;
             }
         }
-        delimiters_.resize(bottom);
+        delimiters_.resize(firstDelimiter);
+    }
+
+    /// Handles the "[" or "![" that may begin a link or an image.
+    void openBracket(std::string_view mark) {
+        brackets_.push_back(
+            {.piece = pieces_.size(), .firstDelimiter = delimiters_.size(), .isImage = mark == "!["});
+        addPossibleMarkup(mark.size());
     }
 
     /// Handles a "]". If an address follows, as in `[text](address)`, everything since the "[" becomes a
@@ -255,58 +282,60 @@ private:
         if (brackets_.empty()) return addText(1);
         const Bracket bracket = brackets_.back();
         brackets_.pop_back();
-        std::size_t end = at_ + 1;
-        const auto address = bracket.isActive ? target(end) : std::nullopt;
+        std::size_t at = at_ + 1;
+        const auto address = bracket.isOnlyText ? std::nullopt : readAddress(at);
         if (!address) return addText(1);
-        match(bracket.delimiter);
+        applyStyles(bracket.firstDelimiter);
         pieces_[bracket.piece].text.clear();
         if (!bracket.isImage) {
             for (std::size_t i = bracket.piece + 1; i < pieces_.size(); ++i) pieces_[i].link = *address;
-            for (Bracket& outer : brackets_) outer.isActive = outer.isActive && outer.isImage;
+            for (Bracket& outer : brackets_)
+                if (!outer.isImage) outer.isOnlyText = true; // links can't contain links
         }
-        isClosed_ = true;
-        at_ = end;
+        needsNewPiece_ = true; // the text after the link doesn't belong to it
+        at_ = at;
     }
 
-    /// Reads a link's `(address "title")` at `end`, moves `end` past it, and returns the address. Returns
-    /// nothing if there is no such text. The title is ignored.
-    std::optional<std::string> target(std::size_t& end) const {
+    /// Reads a link's `(address "title")` that begins at `position`, and returns the address. Moves
+    /// `position` past the ")". Returns nothing if there is no such text. The title is ignored.
+    std::optional<std::string> readAddress(std::size_t& position) const {
         const auto skipSpace = [&](std::size_t from) {
             return std::min(text_.find_first_not_of(" \t\n", from), text_.size());
         };
-        const auto letter = [&](std::size_t index) { return index < text_.size() ? text_[index] : '\0'; };
-        if (letter(end) != '(') return std::nullopt;
-        std::size_t at = skipSpace(end + 1);
+        const auto byteAt = [&](std::size_t index) { return index < text_.size() ? text_[index] : '\0'; };
+        if (byteAt(position) != '(') return std::nullopt;
+        std::size_t at = skipSpace(position + 1);
         std::string address;
-        const auto takeLetter = [&] {
-            if (text_[at] == '\\' && isAsciiPunctuation(letter(at + 1))) ++at;
+        const auto takeByte = [&] {
+            if (text_[at] == '\\' && isAsciiPunctuation(byteAt(at + 1))) ++at;
             address += text_[at++];
         };
-        if (letter(at) == '<') {
+        if (byteAt(at) == '<') {
             for (++at; at < text_.size() && text_[at] != '>';) {
                 if (text_[at] == '\n' || text_[at] == '<') return std::nullopt;
-                takeLetter();
+                takeByte();
             }
-            if (letter(at++) != '>') return std::nullopt;
+            if (byteAt(at++) != '>') return std::nullopt;
         } else {
-            constexpr int maxDepth = 32; // parentheses within parentheses, in an address
+            constexpr int maxDepth = 32; // of nested parentheses; CommonMark allows such a limit
             for (int depth = 0; at < text_.size() && static_cast<unsigned char>(text_[at]) > ' ';) {
-                depth += (text_[at] == '(') - (text_[at] == ')');
-                if (depth < 0) break;
-                if (depth > maxDepth) return std::nullopt;
-                takeLetter();
+                if (text_[at] == '(' && ++depth > maxDepth) return std::nullopt;
+                if (text_[at] == ')' && --depth < 0) break; // the end of the link
+                takeByte();
             }
         }
-        const std::size_t title = skipSpace(at);
-        if (const char quote = letter(title); title > at && (quote == '"' || quote == '\'' || quote == '(')) {
+        const std::size_t titleStart = skipSpace(at);
+        const char quote = byteAt(titleStart);
+        const bool isAfterSpace = titleStart > at;
+        if (isAfterSpace && (quote == '"' || quote == '\'' || quote == '(')) {
             const char closing = quote == '(' ? ')' : quote;
-            for (at = title + 1; at < text_.size() && text_[at] != closing; ++at)
+            for (at = titleStart + 1; at < text_.size() && text_[at] != closing; ++at)
                 if (text_[at] == '\\') ++at;
-            if (letter(at++) != closing) return std::nullopt;
+            if (byteAt(at++) != closing) return std::nullopt;
         }
         at = skipSpace(at);
-        if (letter(at) != ')') return std::nullopt;
-        end = at + 1;
+        if (byteAt(at) != ')') return std::nullopt;
+        position = at + 1;
         return address;
     }
 
@@ -342,18 +371,20 @@ private:
             }
         if (rest.starts_with("&#")) {
             const bool isHexadecimal = rest.size() > 2 && (rest[2] == 'x' || rest[2] == 'X');
-            const char* const digits = rest.data() + 2 + isHexadecimal;
+            const char* const digits = rest.data() + (isHexadecimal ? 3 : 2);
+            // CommonMark's limit for decimal numbers. Its limit of 6 for hexadecimal ones isn't checked.
+            constexpr int maxDigits = 7;
             std::uint32_t number = 0;
             const auto [end, error] =
                 std::from_chars(digits, rest.data() + rest.size(), number, isHexadecimal ? 16 : 10);
             if (error == std::errc() && end != rest.data() + rest.size() && *end == ';' &&
-                end - digits <= 7) {
-                std::string letter;
-                // Other numbers stand for no character, and give the replacement character.
-                const bool isLetter =
+                end - digits <= maxDigits) {
+                std::string character;
+                // A number that no character can have gives the replacement character.
+                const bool isValid =
                     number != 0 && number <= 0x10FFFF && (number < 0xD800 || number > 0xDFFF);
-                platform::utf8::append(letter, isLetter ? char32_t(number) : platform::utf8::replacement);
-                add(letter);
+                platform::utf8::append(character, isValid ? char32_t(number) : platform::utf8::replacement);
+                add(character);
                 at_ += std::size_t(end - rest.data()) + 1;
                 return;
             }
@@ -362,20 +393,21 @@ private:
     }
 
     const std::string_view text_;
-    /// Whether the text has letters that have no capitals, as in Chinese, Japanese and Korean. Such languages
-    /// put no space between a bold quotation or heading and the next word or ending: "**「計画」**を",
-    /// "**期限:**3月", "**'계획'**을". By the standard, these asterisks wouldn't make the text bold but stay
-    /// in it.
+    /// Whether the text has letters without capitals, as in Chinese, Japanese and Korean. Such languages put
+    /// no space between a bold quotation or heading and the next word or ending: "**「計画」**を",
+    /// "**期限:**3月", "**'계획'**을". By the standard, these asterisks would be shown, and the text between
+    /// them wouldn't be bold.
     ///
-    /// So in such a text, two or more asterisks may touch a word. Single ones follow the standard, because
+    /// So in such a text, two or more asterisks work there, too. Single ones follow the standard, because
     /// they may mean a multiplication or a footnote.
-    bool hasCaselessLetters_ = false;
-    std::size_t at_ = 0;
+    const bool boldMayTouchWords_;
+    std::size_t at_ = 0; ///< where the text that isn't handled yet begins
     std::vector<StyledText> pieces_;
-    bool isClosed_ = false; ///< whether the last piece is complete, so that text begins a new one
+    bool needsNewPiece_ = true; ///< false while the last piece is text that isn't markup, which may grow
     std::vector<Delimiter> delimiters_;
     std::vector<Bracket> brackets_;
-    std::set<std::size_t> unclosedCode_; ///< lengths of runs of "`" that are known to be never closed
+    /// Lengths of runs of "`" that don't occur again. Not searching for them twice keeps long texts fast.
+    std::set<std::size_t> unclosedLengths_;
 };
 
 } // namespace

@@ -8,32 +8,31 @@
 
 namespace lavena {
 
-QString plain(std::string_view text) { return QString::fromUtf8(text.data(), qsizetype(text.size())); }
-QString plainForButton(std::string_view text) { return plain(text).replace('&', "&&"); }
-QString plainForToolTip(std::string_view text) {
+QString toQString(std::string_view text) { return QString::fromUtf8(text.data(), qsizetype(text.size())); }
+QString escapedForButton(std::string_view text) { return toQString(text).replace('&', "&&"); }
+QString toHtml(std::string_view text) {
     if (text.empty()) return {};
-    const QString shown = plain(text);
+    const QString shown = toQString(text);
     return (directionOf(shown) == Qt::RightToLeft ? "<qt dir='rtl'>" : "<qt>") + shown.toHtmlEscaped() +
            "</qt>";
 }
 
 void setPlainToolTip(QWidget& widget, std::string_view text) {
-    widget.setToolTip(plainForToolTip(text));
-    widget.setAccessibleDescription(plain(text));
+    widget.setToolTip(toHtml(text));
+    widget.setAccessibleDescription(toQString(text));
 }
 
 std::string isolated(std::string_view title) {
-    const bool isRightToLeft = directionOf(plain(title)) == Qt::RightToLeft;
-    // Between these two invisible characters, text is read from right to left on its own.
+    const bool isRightToLeft = directionOf(toQString(title)) == Qt::RightToLeft;
+    // Unicode's invisible characters RIGHT-TO-LEFT ISOLATE and POP DIRECTIONAL ISOLATE
     return isRightToLeft ? "\u2067" + std::string(title) + "\u2069" : std::string(title);
 }
 
 Qt::LayoutDirection directionOf(const QString& text) {
     const QString beginning = text.left(1000); // enough to tell, even if somebody pastes a book
     int rightToLeftWords = 0, leftToRightWords = 0;
-    // Whether the current word was already counted, and whether it is part of a title from isolated(). The
-    // words of such a title don't count.
-    bool isCounted = false, isIsolated = false;
+    bool isCounted = false;  // whether the current word was already counted
+    bool isIsolated = false; // whether it belongs to a title from isolated(), whose words don't count
     for (const char32_t letter : beginning.toStdU32String()) {
         const QChar::Direction direction = QChar::direction(letter);
         const bool isRightToLeft = direction == QChar::DirR || direction == QChar::DirAL;
@@ -56,6 +55,7 @@ Qt::LayoutDirection directionOf(const QString& text) {
 int lineFlags(const QString& line) {
     const int order =
         directionOf(line) == Qt::RightToLeft ? Qt::TextForceRightToLeft : Qt::TextForceLeftToRight;
+    // Without AlignAbsolute, Qt would align Hebrew to the right, unlike the lines above and below it.
     return order | int(Qt::AlignLeft | Qt::AlignAbsolute | Qt::AlignVCenter) | Qt::TextSingleLine;
 }
 
@@ -70,8 +70,8 @@ Label::Label(std::string_view text, Style::Colour colour, Style::TextSize size, 
 
 void Label::setText(std::string_view text) {
     // If the label belongs to a control, Qt takes "&" for the mark of a shortcut key.
-    if (const QString changed = buddy() ? plainForButton(text) : plain(text); changed != this->text())
-        QLabel::setText(changed);
+    const QString escaped = buddy() ? escapedForButton(text) : toQString(text);
+    if (escaped != this->text()) QLabel::setText(escaped);
 }
 
 void Label::setColour(Style::Colour colour) {
@@ -87,7 +87,7 @@ Label* Label::selectable() {
 Label* Label::withBuddy(QWidget* control) {
     const std::string text = this->text().toStdString();
     setBuddy(control);
-    setText(text);
+    setText(text); // again, because "&" must be escaped now
     return this;
 }
 
@@ -114,7 +114,8 @@ LineLabel::LineLabel(std::string_view text, Style::Colour colour, Style::TextSiz
 
 QSize LineLabel::sizeHint() const {
     const QMargins margins = contentsMargins();
-    return {fontMetrics().horizontalAdvance(text()) + margins.left() + margins.right() + 1,
+    const int textWidth = fontMetrics().horizontalAdvance(text()) + 1; // Qt may have rounded it down
+    return {textWidth + margins.left() + margins.right(),
             fontMetrics().height() + margins.top() + margins.bottom()};
 }
 
@@ -133,8 +134,7 @@ void LineLabel::paintEvent(QPaintEvent*) {
 
 bool LineLabel::event(QEvent* event) {
     if (event->type() != QEvent::ToolTip || sizeHint().width() <= width()) return Label::event(event);
-    QToolTip::showText(static_cast<QHelpEvent*>(event)->globalPos(), plainForToolTip(text().toStdString()),
-                       this);
+    QToolTip::showText(static_cast<QHelpEvent*>(event)->globalPos(), toHtml(text().toStdString()), this);
     return true;
 }
 

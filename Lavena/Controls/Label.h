@@ -11,23 +11,25 @@
 
 namespace lavena {
 
-// Much of what is shown was written or said by strangers. Qt takes "<" for the start of HTML in some places,
-// and "&" for the mark of a shortcut key in others. These functions return text that Qt shows unchanged.
+// Much of what is shown was written or said by strangers. These functions make Qt show such a text unchanged,
+// even if it contains "<" or "&".
 
-/// For the labels in this file, fields, titles and accessible names.
-QString plain(std::string_view text);
-/// For buttons, menus and tabs.
-QString plainForButton(std::string_view text);
-/// For tooltips and standard message boxes.
-QString plainForToolTip(std::string_view text);
-/// Sets a tooltip. Screen readers would read out its markup, so they get the plain text as a description.
+/// Converts a text for labels, fields, titles and accessible names.
+QString toQString(std::string_view text);
+/// Converts a text for buttons, menus and tabs, where Qt would take "&" for the mark of a shortcut key.
+QString escapedForButton(std::string_view text);
+/// Converts a text for tooltips and standard message boxes, where Qt would take "<" for the start of HTML.
+QString toHtml(std::string_view text);
+/// Sets a tooltip that shows exactly this text. Screen readers get the text as a description, because they
+/// would read out the tags that toHtml() adds.
 void setPlainToolTip(QWidget& widget, std::string_view text);
 
 /// Returns the direction in which the text is read. The first word alone doesn't decide, because it may be a
 /// foreign one.
 Qt::LayoutDirection directionOf(const QString& text);
-/// Prepares a title for insertion into a sentence. A Hebrew title in an English sentence, for example, is
-/// then still read from right to left, and doesn't change the order of the other words.
+/// Prepares a title for insertion into a sentence in another script, by isolating its reading direction: a
+/// Hebrew title in an English sentence is still read from right to left, and doesn't change the order of the
+/// other words.
 std::string isolated(std::string_view title);
 /// Returns the flags for painting one line, left-aligned and in its own reading direction.
 int lineFlags(const QString& line);

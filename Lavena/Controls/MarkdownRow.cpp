@@ -19,7 +19,7 @@ namespace lavena {
 namespace {
 
 using Style::Colour;
-using Style::step;
+using Style::step; // a quarter of a text line's height
 
 constexpr double smallRadius = 6;
 
@@ -33,11 +33,13 @@ QFont fixedFont(const QFont& surroundingFont) {
     return font;
 }
 
-/// Returns the text with line feeds turned into line breaks that don't begin a new paragraph.
-QString inParagraph(std::string_view text) { return plain(text).replace('\n', QChar::LineSeparator); }
+/// Returns the text with line breaks that don't begin a new paragraph.
+QString withSoftLineBreaks(std::string_view text) {
+    return toQString(text).replace('\n', QChar::LineSeparator);
+}
 
-void insert(QTextCursor& cursor, std::string_view markdown, const QFont& font,
-            Qt::LayoutDirection direction) {
+void insertMarkdown(QTextCursor& cursor, std::string_view markdown, const QFont& font,
+                    Qt::LayoutDirection direction) {
     QTextBlockFormat block;
     block.setLayoutDirection(direction);
     cursor.mergeBlockFormat(block);
@@ -49,10 +51,10 @@ void insert(QTextCursor& cursor, std::string_view markdown, const QFont& font,
         if (piece.isStruck) format.setFontStrikeOut(true);
         if (canBeFollowed(piece.link)) {
             format.setAnchor(true);
-            format.setAnchorHref(plain(piece.link));
+            format.setAnchorHref(toQString(piece.link));
             format.setForeground(Style::colour(Colour::accentText));
         }
-        cursor.insertText(inParagraph(piece.text), format);
+        cursor.insertText(withSoftLineBreaks(piece.text), format);
     }
 }
 
@@ -62,21 +64,26 @@ QFont headingFont(int level) {
 
 void insertListItem(QTextCursor& cursor, const MarkdownBlock& item, Qt::LayoutDirection direction) {
     const QFontMetricsF metrics(Style::body());
-    const double column =
-        std::max(metrics.horizontalAdvance(plain(item.marker)), metrics.horizontalAdvance("0.")) + step(1.25);
+    // A bullet gets as much room as a one-digit number, so that both kinds of lists are indented equally.
+    const double markerWidth =
+        std::max(metrics.horizontalAdvance(toQString(item.marker)), metrics.horizontalAdvance("0."));
+    const double column = markerWidth + step(1.25);
     QTextBlockFormat hanging;
-    // In right-to-left text, the marker is on the right, so the margin must be there, too. Qt swaps left and
-    // right tabs in such a text, which this undoes.
-    const bool isMirrored = direction == Qt::RightToLeft;
-    isMirrored ? hanging.setRightMargin(column) : hanging.setLeftMargin(column);
     hanging.setTextIndent(-column);
-    hanging.setTabPositions(
-        {QTextOption::Tab(column, isMirrored ? QTextOption::RightTab : QTextOption::LeftTab)});
+    if (direction == Qt::RightToLeft) {
+        // The marker is on the right. In such a text, Qt takes a right tab for a left one, and the other way
+        // round.
+        hanging.setRightMargin(column);
+        hanging.setTabPositions({QTextOption::Tab(column, QTextOption::RightTab)});
+    } else {
+        hanging.setLeftMargin(column);
+        hanging.setTabPositions({QTextOption::Tab(column, QTextOption::LeftTab)});
+    }
     cursor.setBlockFormat(hanging);
     QTextCharFormat marker;
     marker.setForeground(Style::colour(Colour::secondaryText));
-    cursor.insertText(plain(item.marker) + '\t', marker);
-    insert(cursor, item.text, Style::body(), direction);
+    cursor.insertText(toQString(item.marker) + '\t', marker);
+    insertMarkdown(cursor, item.text, Style::body(), direction);
 }
 
 void insertTable(QTextCursor& cursor, const std::vector<std::vector<std::string>>& rows) {
@@ -105,8 +112,9 @@ void insertTable(QTextCursor& cursor, const std::vector<std::vector<std::string>
             QTextCursor inside = cell.firstCursorPosition();
             if (std::size_t(c) >= texts.size()) continue;
             const std::string& text = texts[std::size_t(c)];
-            insert(inside, text, Style::font(Style::TextSize::body, r == 0 ? QFont::DemiBold : QFont::Normal),
-                   directionOf(plain(text)));
+            insertMarkdown(inside, text,
+                           Style::font(Style::TextSize::body, r == 0 ? QFont::DemiBold : QFont::Normal),
+                           directionOf(toQString(text)));
         }
     // Qt puts an empty paragraph after every table. It gets no height.
     cursor.movePosition(QTextCursor::End);
@@ -122,7 +130,7 @@ QString withTabs(const std::vector<std::vector<std::string>>& rows) {
         QStringList cells;
         for (const std::string& cell : row) {
             QString text;
-            for (const StyledText& piece : parseInlineMarkdown(cell)) text += plain(piece.text);
+            for (const StyledText& piece : parseInlineMarkdown(cell)) text += toQString(piece.text);
             cells.append(text);
         }
         lines.append(cells.join('\t'));
@@ -157,9 +165,11 @@ std::vector<Qt::LayoutDirection> directionsOf(const std::vector<MarkdownBlock>& 
     while (directions.size() < blocks.size()) {
         const std::size_t first = directions.size();
         std::size_t end = first + 1;
-        QString text = plain(blocks[first].text);
-        for (; isItem(first) && isItem(end); ++end) text += '\n' + plain(blocks[end].text);
-        directions.resize(end, directionOf(text.remove(code)));
+        QString text = toQString(blocks[first].text);
+        if (isItem(first)) // all items of a list get the same direction
+            for (; isItem(end); ++end) text += '\n' + toQString(blocks[end].text);
+        text.remove(code);
+        directions.insert(directions.end(), end - first, directionOf(text));
     }
     return directions;
 }
@@ -168,19 +178,19 @@ TextColumn::Row markdownRow(const MarkdownBlock& block, Qt::LayoutDirection dire
     TextColumn::Row row{makeTextDocument(), {0, step(1.25), 0, 0}};
     QTextCursor cursor(row.text.get());
     const bool isMirrored = direction == Qt::RightToLeft;
-    const auto drawBoxBehind = [&row](int sides, auto draw) {
-        row.margins += QMargins(sides, sides, sides, sides);
-        row.drawBackground = [draw, sides](QPainter& painter, const QRectF& text) {
-            draw(painter, text.adjusted(-sides, -sides, sides, sides));
+    const auto drawBoxBehind = [&row](int padding, auto draw) {
+        row.margins += QMargins(padding, padding, padding, padding);
+        row.drawBackground = [draw, padding](QPainter& painter, const QRectF& text) {
+            draw(painter, text.adjusted(-padding, -padding, padding, padding));
         };
     };
     switch (block.kind) {
     case MarkdownBlock::Kind::heading:
         row.margins.setTop(step(1.75));
-        insert(cursor, block.text, headingFont(block.level), direction);
+        insertMarkdown(cursor, block.text, headingFont(block.level), direction);
         break;
     case MarkdownBlock::Kind::paragraph:
-        insert(cursor, block.text, Style::body(), direction);
+        insertMarkdown(cursor, block.text, Style::body(), direction);
         break;
     case MarkdownBlock::Kind::listItem:
         row.separator = "\n";
@@ -191,7 +201,7 @@ TextColumn::Row markdownRow(const MarkdownBlock& block, Qt::LayoutDirection dire
     case MarkdownBlock::Kind::code: {
         QTextCharFormat format;
         format.setFont(fixedFont(Style::body()));
-        cursor.insertText(inParagraph(block.text), format);
+        cursor.insertText(withSoftLineBreaks(block.text), format);
         drawBoxBehind(step(1.75), [](QPainter& painter, const QRectF& box) {
             Style::drawBox(painter, box, Style::colour(Colour::secondaryText, 0.1), Qt::transparent,
                            smallRadius);
@@ -201,7 +211,7 @@ TextColumn::Row markdownRow(const MarkdownBlock& block, Qt::LayoutDirection dire
     case MarkdownBlock::Kind::quote: {
         QFont font = Style::body();
         font.setItalic(true);
-        insert(cursor, block.text, font, direction);
+        insertMarkdown(cursor, block.text, font, direction);
         isMirrored ? row.margins.setRight(step(1.75)) : row.margins.setLeft(step(1.75));
         row.drawBackground = [isMirrored](QPainter& painter, const QRectF& text) {
             const double x = isMirrored ? text.right() + step(1.75) - 2 : text.left() - step(1.75);
@@ -213,7 +223,7 @@ TextColumn::Row markdownRow(const MarkdownBlock& block, Qt::LayoutDirection dire
     case MarkdownBlock::Kind::table:
         insertTable(cursor, block.rows);
         wrap(*row.text, QTextOption::WordWrap); // otherwise, names break although another column has room
-        row.copied = withTabs(block.rows);
+        row.clipboardText = withTabs(block.rows);
         drawBoxBehind(step(1.75), [&text = *row.text](QPainter& painter, QRectF box) {
             box.setWidth(std::min(box.width(), text.idealWidth() + 2 * step(1.75)));
             Style::drawBox(painter, box, Style::colour(Colour::secondaryText, 0.08), Qt::transparent,

@@ -13,7 +13,7 @@ namespace {
 class Segment : public QAbstractButton {
 public:
     explicit Segment(std::string_view title) {
-        setText(plainForButton(title));
+        setText(escapedForButton(title));
         setCheckable(true);
         setAutoExclusive(true);
         setFocusPolicy(Qt::StrongFocus);
@@ -59,16 +59,17 @@ SegmentedPicker::SegmentedPicker(const std::vector<std::string>& titles,
         auto* segment = segments_.emplace_back(new Segment(titles[i]));
         line->addWidget(segment, 1);
         // Not `clicked`, which also reports clicks on the button that is already chosen.
-        connect(segment, &QAbstractButton::toggled, this, [this, i, onChoice](bool isOn) {
-            if (isOn && !signalsBlocked()) onChoice(i);
+        connect(segment, &QAbstractButton::toggled, this, [i, onChoice](bool isOn) {
+            if (isOn) onChoice(i);
         });
     }
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
 }
 
 void SegmentedPicker::choose(std::size_t index) {
-    const QSignalBlocker quietly(this);
-    segments_.at(index)->setChecked(true);
+    QAbstractButton* segment = segments_.at(index);
+    const QSignalBlocker withoutOnChoice(segment);
+    segment->setChecked(true);
 }
 
 void SegmentedPicker::paintEvent(QPaintEvent*) {

@@ -16,14 +16,14 @@ void Spinner::draw(QPainter& painter, const QRectF& box) {
     constexpr int spokes = 8;
     // It turns by one spoke every 100 ms. That is a little slower than it is repainted, so that no position
     // is skipped.
-    const auto now =
+    const auto turnedSpokes =
         std::chrono::steady_clock::now().time_since_epoch() / std::chrono::milliseconds(interval + 20);
     const double unit = std::min(box.width(), box.height()) / 16;
     painter.save();
     painter.setRenderHint(QPainter::Antialiasing);
     painter.translate(box.center());
     for (int i = 0; i < spokes; ++i) {
-        const int age = int((now - i) % spokes);
+        const int age = int((turnedSpokes - i) % spokes); // the strongest spoke has age 0
         painter.setPen(QPen(Style::colour(Style::Colour::text, 0.75 - 0.08 * age), 1.6 * unit, Qt::SolidLine,
                             Qt::RoundCap));
         painter.save();

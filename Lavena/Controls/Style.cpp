@@ -26,10 +26,10 @@ struct ThemedColour {
     QColor of(bool dark) const { return QColor::fromRgb(dark ? this->dark : light); }
 };
 
-constexpr ThemedColour surface{0xfafafb, 0x1f2125}, sidebar{0xeeeff2, 0x292b30}, hairline{0xdcdee3, 0x3a3d44},
-    text{0x1d1f24, 0xeceef2}, secondaryText{0x5e636b, 0xa0a5ae}, accent{0x2f6fde, 0x7aa8ff},
-    onAccent{0xffffff, 0x1d1f24}, recording{0xd5342b, 0xff6b61}, done{0x2b8a4b, 0x63c986},
-    warning{0xb66a00, 0xf0a545};
+constexpr ThemedColour surface{0xfafafb, 0x1f2125}, background{0xeeeff2, 0x292b30},
+    hairline{0xdcdee3, 0x3a3d44}, text{0x1d1f24, 0xeceef2}, secondaryText{0x5e636b, 0xa0a5ae},
+    accent{0x2f6fde, 0x7aa8ff}, onAccent{0xffffff, 0x1d1f24}, recording{0xd5342b, 0xff6b61},
+    done{0x2b8a4b, 0x63c986}, warning{0xb66a00, 0xf0a545};
 
 QColor mixed(const QColor& a, const QColor& b, double shareOfB) {
     const auto mix = [shareOfB](float x, float y) { return float(x + (y - x) * shareOfB); };
@@ -64,23 +64,24 @@ QColor readable(const QColor& colour, const QColor& backgroundColour, const QCol
 } // namespace
 
 void prepare(QApplication& application) {
-    // The style "fusion" has the colours that Qt uses if the desktop sets none. The application's own style
-    // can't be asked for them, because KDE's would return the desktop's colours.
-    const std::unique_ptr<QStyle> plain(QStyleFactory::create("fusion"));
-    const bool hasColours = QApplication::palette() != plain->standardPalette();
-    const bool dark = isDark();
+    // If the desktop sets no colours, Qt uses those of its style "fusion". They are read from a new object,
+    // because on KDE, the application's own style returns the desktop's colours.
+    const std::unique_ptr<QStyle> fusion(QStyleFactory::create("fusion"));
+    const bool hasDesktopColours = QApplication::palette() != fusion->standardPalette();
+    const bool isDesktopDark = isDark();
     QApplication::setStyle(new ControlStyle(application.style()->name()));
     const QPalette desktopPalette = QApplication::palette();
-    const std::optional<bool> wanted = DarkMode::wanted();
+    const std::optional<bool> preference = DarkMode::wanted();
+    const bool beginsDark = preference.value_or(isDesktopDark);
     // GNOME's Qt theme may use light colours even if the user wants dark windows.
-    if (!hasColours || wanted.value_or(dark) != dark) useOwnColours(wanted.value_or(dark));
-    // Qt asks the desktop for its colours only once, so this follows later changes.
-    DarkMode::watch(wanted, [hasColours, dark, desktopPalette](bool isWanted) {
-        if (isWanted == isDark()) return;
-        if (hasColours && isWanted == dark)
+    if (!hasDesktopColours || beginsDark != isDesktopDark) useOwnColours(beginsDark);
+    // Qt asks the desktop for its colours only once, so later changes are followed here.
+    DarkMode::watch(preference, [hasDesktopColours, isDesktopDark, desktopPalette](bool wantsDark) {
+        if (wantsDark == isDark()) return;
+        if (hasDesktopColours && wantsDark == isDesktopDark)
             QApplication::setPalette(desktopPalette);
         else
-            useOwnColours(isWanted);
+            useOwnColours(wantsDark);
     });
     QFont font = QApplication::font();
     // Qt uses this font if the desktop sets none. At 9 points, it is too small to read for long.
@@ -98,31 +99,31 @@ void prepare(QApplication& application) {
 void useOwnColours(bool dark) {
     // The order is: window text, button, light, dark, mid, text, bright text, base, window. Colours left out
     // here are set below.
-    QPalette palette(text.of(dark), sidebar.of(dark), QColor(), QColor(), QColor(), text.of(dark),
-                     onAccent.of(dark), surface.of(dark), sidebar.of(dark));
+    QPalette palette(text.of(dark), background.of(dark), QColor(), QColor(), QColor(), text.of(dark),
+                     onAccent.of(dark), surface.of(dark), background.of(dark));
     const auto shade = [&](double share) {
-        return mixed(sidebar.of(dark), dark ? Qt::black : text.of(dark), share);
+        return mixed(background.of(dark), dark ? Qt::black : text.of(dark), share);
     };
-    palette.setColor(QPalette::Light, mixed(sidebar.of(dark), Qt::white, dark ? 0.1 : 0.8));
+    palette.setColor(QPalette::Light, mixed(background.of(dark), Qt::white, dark ? 0.1 : 0.8));
     palette.setColor(QPalette::Midlight, shade(0.05));
     palette.setColor(QPalette::Mid, shade(0.15));
     palette.setColor(QPalette::Dark, shade(0.3));
     palette.setColor(QPalette::Shadow, shade(0.6));
-    palette.setColor(QPalette::AlternateBase, sidebar.of(dark));
+    palette.setColor(QPalette::AlternateBase, background.of(dark));
     palette.setColor(QPalette::Highlight, accent.of(dark));
     palette.setColor(QPalette::HighlightedText, onAccent.of(dark));
     palette.setColor(QPalette::Link, accent.of(dark));
     palette.setColor(QPalette::LinkVisited, accent.of(dark));
     palette.setColor(QPalette::PlaceholderText, secondaryText.of(dark));
-    palette.setColor(QPalette::ToolTipBase, sidebar.of(dark));
+    palette.setColor(QPalette::ToolTipBase, background.of(dark));
     palette.setColor(QPalette::ToolTipText, text.of(dark));
     for (const auto role : {QPalette::Text, QPalette::WindowText, QPalette::ButtonText})
         palette.setColor(QPalette::Disabled, role, mixed(secondaryText.of(dark), surface.of(dark), 0.4));
     QApplication::setPalette(palette);
 }
 
-int step(double quarters) {
-    return int(std::lround(quarters * QFontMetricsF(QApplication::font()).lineSpacing() / 4));
+int step(double count) {
+    return int(std::lround(count * QFontMetricsF(QApplication::font()).lineSpacing() / 4));
 }
 
 int cornerRadius() { return 8; }
@@ -156,7 +157,7 @@ QColor colour(Colour colour) {
     case Colour::sidebar:
         return palette.color(QPalette::Window);
     case Colour::raised:
-        return mixed(palette.color(QPalette::Base), Qt::white, dark ? 0.05 : 1);
+        return dark ? mixed(palette.color(QPalette::Base), Qt::white, 0.05) : QColor(Qt::white);
     case Colour::text:
         return palette.color(QPalette::Text);
     case Colour::accent:
@@ -171,6 +172,7 @@ QColor colour(Colour colour) {
     case Colour::secondaryText:
         return secondaryText.of(dark);
     case Colour::recording:
+    case Colour::red:
         return recording.of(dark);
     case Colour::done:
         return done.of(dark);

@@ -19,11 +19,11 @@ void prepare(QApplication& application);
 /// Uses Lavena's colours, whatever the desktop's are.
 void useOwnColours(bool dark);
 
-/// Returns a distance in pixels. It is given in quarters of the height of a text line, so step(4) is one
+/// Returns a distance in pixels. One step is a quarter of a text line's height, so step(4) is as high as a
 /// line. Use this for every distance, so that the layout grows with the text.
-int step(double quarters);
-int cornerRadius();
-int symbolSize();
+int step(double count);
+int cornerRadius(); ///< in pixels
+int symbolSize();   ///< width and height of a Symbol, in pixels
 
 /// `body` is the desktop's size, `title` a little larger, `caption` smaller.
 enum class TextSize { body, title, caption };
@@ -42,6 +42,7 @@ enum class Colour {
     onAccent,      ///< text on that button
     accentText,    ///< text in the accent colour, strong enough to be read on a surface
     recording,     ///< red
+    red,           ///< for failures, and for buttons that delete something
     done,          ///< green
     warning,       ///< orange: the user has to do something
     running,       ///< blue: something is under way

@@ -26,9 +26,12 @@ void Switch::paintEvent(QPaintEvent*) {
                    isChecked() ? Style::colour(Colour::accent, opacity)
                                : Style::colour(Colour::text, underMouse() && isEnabled() ? 0.2 : 0.14),
                    Qt::transparent, radius);
-    const double side = track.height() - 4;
-    const bool isRight = isChecked() != (layoutDirection() == Qt::RightToLeft);
-    const QRectF knob(isRight ? track.right() - side - 2 : track.left() + 2, track.top() + 2, side, side);
+    constexpr double gap = 2; // between the knob and the edge of the track
+    const double side = track.height() - 2 * gap;
+    const bool isMirrored = layoutDirection() == Qt::RightToLeft;
+    const bool isRight = isMirrored ? !isChecked() : isChecked();
+    const QRectF knob(isRight ? track.right() - side - gap : track.left() + gap, track.top() + gap, side,
+                      side);
     Style::drawBox(painter, knob, isEnabled() ? Qt::white : QColor(255, 255, 255, 150), Qt::transparent,
                    side / 2);
     if (hasFocus() && window()->testAttribute(Qt::WA_KeyboardFocusChange))

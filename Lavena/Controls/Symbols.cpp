@@ -14,8 +14,8 @@ namespace {
 /// A symbol as SVG shapes on a canvas of 16 by 16 units. They are drawn as thin black lines unless they say
 /// otherwise, and get their colour later.
 struct Drawing {
-    const char* lines;
-    const char* cut = ""; ///< shapes that are cut out of `lines`
+    const char* shapes;
+    const char* cutOut = nullptr; ///< shapes that are cut out of the others; null if there are none
 };
 
 #define RING "<circle cx='8' cy='8' r='6.2'/>"
@@ -25,18 +25,19 @@ struct Drawing {
 #define CHECK "<path d='M5.2 8.3l2 2 3.6-4.2'/>"
 #define CROSS "<path d='M5.7 5.7l4.6 4.6M10.3 5.7l-4.6 4.6'/>"
 
+/// Shapes side by side, such as `RING CHECK`, are string literals, which the compiler joins.
 Drawing drawing(Symbol symbol) {
     switch (symbol) {
     case Symbol::arrowDownCircle:
         return {RING ARROW_DOWN};
     case Symbol::arrowDownCircleFilled:
-        return {DISC, ARROW_DOWN};
+        return {.shapes = DISC, .cutOut = ARROW_DOWN};
     case Symbol::checkmark:
         return {"<path d='M3 8.6l3.3 3.3L13 4.4'/>"};
     case Symbol::checkmarkCircle:
         return {RING CHECK};
     case Symbol::checkmarkCircleFilled:
-        return {DISC, CHECK};
+        return {.shapes = DISC, .cutOut = CHECK};
     case Symbol::chevronDown:
         return {"<path d='M4.2 6.2 8 10l3.8-3.8'/>"};
     case Symbol::chevronRight:
@@ -58,8 +59,8 @@ Drawing drawing(Symbol symbol) {
     case Symbol::exclamationTriangle:
         return {"<path d='M8 2.4 14.2 13.2H1.8Z'/><path d='M8 6.4v2.8'/>" DOT("8", "11.2", ".95")};
     case Symbol::exclamationTriangleFilled:
-        return {"<path d='M8 2.4 14.2 13.2H1.8Z' fill='#000'/>",
-                "<path d='M8 6.2v2.8'/>" DOT("8", "11.3", "1")};
+        return {.shapes = "<path d='M8 2.4 14.2 13.2H1.8Z' fill='#000'/>",
+                .cutOut = "<path d='M8 6.2v2.8'/>" DOT("8", "11.3", "1")};
     case Symbol::folder:
         return {
             "<path d='M1.8 4.4A1.4 1.4 0 0 1 3.2 3h2.9l1.7 1.9h5a1.4 1.4 0 0 1 1.4 1.4v5.3a1.4 1.4 0 0 1-1.4 "
@@ -70,7 +71,7 @@ Drawing drawing(Symbol symbol) {
                 "8.0L15.1 8.0M11.6 11.6L13.0 13.0M8.0 13.1L8.0 15.1M4.4 11.6L3.0 13.0M2.9 8.0L0.9 8.0M4.4 "
                 "4.4L3.0 3.0'/>" DOT("8", "8", "1.5")};
     case Symbol::infoCircleFilled:
-        return {DISC, "<path d='M8 7.6v3.6'/>" DOT("8", "4.9", "1")};
+        return {.shapes = DISC, .cutOut = "<path d='M8 7.6v3.6'/>" DOT("8", "4.9", "1")};
     case Symbol::recordCircle:
         return {RING DOT("8", "8", "3")};
     case Symbol::recordCircleFilled:
@@ -80,13 +81,16 @@ Drawing drawing(Symbol symbol) {
         return {"<path d='M8 9.8V2.2M5.2 4.8 8 2l2.8 2.8'/>"
                 "<path d='M4.6 7.4H3.4v5.2a1.4 1.4 0 0 0 1.4 1.4h6.4a1.4 1.4 0 0 0 1.4-1.4V7.4h-1.2'/>"};
     case Symbol::stopCircleFilled:
-        return {DISC, "<rect x='5.4' y='5.4' width='5.2' height='5.2' rx='1' fill='#000' stroke='none'/>"};
+        return {.shapes = DISC,
+                .cutOut =
+                    "<rect x='5.4' y='5.4' width='5.2' height='5.2' rx='1' fill='#000' stroke='none'/>"};
     case Symbol::xmark:
         return {"<path d='M4 4l8 8M12 4l-8 8'/>"};
     case Symbol::xmarkCircleFilled:
-        return {DISC, CROSS};
+        return {.shapes = DISC, .cutOut = CROSS};
     case Symbol::xmarkOctagonFilled:
-        return {"<path d='M5.3 1.8h5.4l3.5 3.5v5.4l-3.5 3.5H5.3l-3.5-3.5V5.3Z' fill='#000'/>", CROSS};
+        return {.shapes = "<path d='M5.3 1.8h5.4l3.5 3.5v5.4l-3.5 3.5H5.3l-3.5-3.5V5.3Z' fill='#000'/>",
+                .cutOut = CROSS};
     }
     return {""};
 }
@@ -115,16 +119,16 @@ QPixmap pixmap(Symbol symbol, QSize size, const QColor& colour) {
     QPainter painter(&pixmap);
     const double side = std::min(size.width(), size.height());
     const QRectF box((size.width() - side) / 2, (size.height() - side) / 2, side, side);
-    const Drawing shapes = drawing(symbol);
-    render(painter, box, shapes.lines);
-    if (*shapes.cut) {
-        QPixmap cut(size);
-        cut.fill(Qt::transparent);
-        QPainter cutter(&cut);
-        render(cutter, box, shapes.cut);
-        cutter.end();
+    const Drawing drawn = drawing(symbol);
+    render(painter, box, drawn.shapes);
+    if (drawn.cutOut) {
+        QPixmap cutOut(size);
+        cutOut.fill(Qt::transparent);
+        QPainter cutOutPainter(&cutOut);
+        render(cutOutPainter, box, drawn.cutOut);
+        cutOutPainter.end();
         painter.setCompositionMode(QPainter::CompositionMode_DestinationOut);
-        painter.drawPixmap(0, 0, cut);
+        painter.drawPixmap(0, 0, cutOut);
     }
     painter.setCompositionMode(QPainter::CompositionMode_SourceIn);
     painter.fillRect(pixmap.rect(), colour);
@@ -133,7 +137,7 @@ QPixmap pixmap(Symbol symbol, QSize size, const QColor& colour) {
     return pixmap;
 }
 
-/// Draws a symbol for a QIcon, in the colour that the window has at that moment.
+/// Draws a symbol for a QIcon. Its colour follows a change from light to dark windows.
 class SymbolEngine : public QIconEngine {
 public:
     SymbolEngine(Symbol symbol, Style::Colour colour) : symbol_(symbol), colour_(colour) {}

@@ -1,7 +1,7 @@
 #include "Lavena/Controls/TextColumn.h"
 
+#include "Lavena/Controls/Accessibility.h"
 #include "Lavena/Controls/Label.h"
-#include "Lavena/Controls/TextColumnAccessibility.h"
 #include "Lavena/Texts/L.h"
 
 #include <QAbstractTextDocumentLayout>
@@ -27,15 +27,15 @@ namespace lavena {
 
 namespace {
 
-constexpr std::size_t kept = 40; ///< number of rows above and below the visible ones that stay laid out
+constexpr std::size_t nearbyRows = 40; ///< number of rows above and below the visible ones that stay laid out
 
-int lastLetter(const QTextDocument& text) { return text.characterCount() - 1; }
+int endPosition(const QTextDocument& text) { return text.characterCount() - 1; }
 
 /// Returns a cursor that selects the text between two positions.
 QTextCursor between(QTextDocument& text, int from, int to) {
     QTextCursor cursor(&text);
-    cursor.setPosition(std::clamp(from, 0, lastLetter(text)));
-    cursor.setPosition(std::clamp(to, 0, lastLetter(text)), QTextCursor::KeepAnchor);
+    cursor.setPosition(std::clamp(from, 0, endPosition(text)));
+    cursor.setPosition(std::clamp(to, 0, endPosition(text)), QTextCursor::KeepAnchor);
     return cursor;
 }
 
@@ -59,7 +59,7 @@ void wrap(QTextDocument& text, QTextOption::WrapMode mode) {
 }
 
 TextColumn::TextColumn() : upperEdge_(new Hairline(this)), lowerEdge_(new Hairline(this)) {
-    installTextColumnAccessibility();
+    installAccessibility();
     setFrameShape(NoFrame);
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     // The scroll bar is always shown. If it appeared later, all texts would have to be wrapped again.
@@ -67,7 +67,7 @@ TextColumn::TextColumn() : upperEdge_(new Hairline(this)), lowerEdge_(new Hairli
     setFocusPolicy(Qt::StrongFocus);
     viewport()->setMouseTracking(true);
     viewport()->setCursor(Qt::IBeamCursor);
-    connect(verticalScrollBar(), &QScrollBar::sliderReleased, this, [this] { arrange(); });
+    connect(verticalScrollBar(), &QScrollBar::sliderReleased, this, [this] { refresh(); });
 }
 
 TextColumn::~TextColumn() = default;
@@ -75,13 +75,14 @@ TextColumn::~TextColumn() = default;
 // Rows and their heights
 
 /// Lays the row out if it isn't yet, which also measures its height.
-TextColumn::Row& TextColumn::laidOut(std::size_t index) {
-    Slot& slot = slots_[index];
-    if (slot.laidOut) return *slot.laidOut;
-    slot.laidOut = std::make_unique<Row>(row(index));
-    laidOutFrom_ = laidOutTo_ ? std::min(laidOutFrom_, index) : index;
+TextColumn::Row& TextColumn::layOut(std::size_t index) {
+    RowLayout& layout = layouts_[index];
+    if (layout.content) return *layout.content;
+    layout.content = std::make_unique<Row>(row(index));
+    const bool isFirstLaidOut = laidOutTo_ == 0;
+    laidOutFrom_ = isFirstLaidOut ? index : std::min(laidOutFrom_, index);
     laidOutTo_ = std::max(laidOutTo_, index + 1);
-    Row& row = *slot.laidOut;
+    Row& row = *layout.content;
     const int width = viewport()->width() - row.margins.left() - row.margins.right();
     double height;
     if (row.text) {
@@ -93,107 +94,112 @@ TextColumn::Row& TextColumn::laidOut(std::size_t index) {
         height = rowWidget->hasHeightForWidth() ? rowWidget->heightForWidth(width)
                                                 : rowWidget->sizeHint().height();
     }
-    slot.height = int(std::ceil(height)) + row.margins.top() + row.margins.bottom();
-    slot.isMeasured = true;
+    layout.height = int(std::ceil(height)) + row.margins.top() + row.margins.bottom();
+    layout.isMeasured = true;
     return row;
 }
 
 int TextColumn::measuredHeight(std::size_t index) {
-    if (!slots_[index].isMeasured) laidOut(index);
-    return slots_[index].height;
+    if (!layouts_[index].isMeasured) layOut(index);
+    return layouts_[index].height;
 }
 
 void TextColumn::reset() {
     stopAnimation();
-    slots_.clear();
+    layouts_.clear();
     anchor_ = cursor_ = {};
     focusedLink_.reset();
-    laidOutFrom_ = laidOutTo_ = first_ = 0;
+    laidOutFrom_ = laidOutTo_ = firstVisible_ = 0;
     isAtEnd_ = true;
     isSelecting_ = false;
-    replaced(0);
+    reloadRowsFrom(0);
 }
 
-void TextColumn::inserted(std::size_t index) {
-    Slot slot;
-    slot.height = estimatedHeight(index, viewport()->width());
-    slots_.insert(slots_.begin() + std::ptrdiff_t(index), std::move(slot));
+void TextColumn::insertRow(std::size_t index) {
+    RowLayout layout;
+    layout.height = estimatedHeight(index, viewport()->width());
+    layouts_.insert(layouts_.begin() + std::ptrdiff_t(index), std::move(layout));
     // The rows from this index on now have the next number.
-    const auto shift = [index](std::size_t& row) { row += row >= index; };
-    shift(first_);
-    shift(end_);
-    const auto before = std::tuple(first_, end_, clippedTop_);
+    const auto shift = [index](std::size_t& row) {
+        if (row >= index) ++row;
+    };
+    shift(firstVisible_);
+    shift(visibleEnd_);
+    const auto before = std::tuple(firstVisible_, visibleEnd_, clippedTop_);
     shift(laidOutFrom_);
-    laidOutTo_ += laidOutTo_ > index;
+    if (index < laidOutTo_) ++laidOutTo_; // the range of laid-out rows grows only for a row inside it
     shift(anchor_.row);
     shift(cursor_.row);
     if (focusedLink_) shift(focusedLink_->row);
-    place();
+    placeRows();
     // Repaint only if the new row is visible or has moved the others.
-    const bool isSeen = index >= first_ && index < end_;
-    if (isSeen || before != std::tuple(first_, end_, clippedTop_)) viewport()->update();
+    const bool isSeen = index >= firstVisible_ && index < visibleEnd_;
+    if (isSeen || before != std::tuple(firstVisible_, visibleEnd_, clippedTop_)) viewport()->update();
 }
 
-void TextColumn::replaced(std::size_t first) {
+void TextColumn::reloadRowsFrom(std::size_t first) {
     const std::size_t rows = count();
-    for (std::size_t i = first; i < std::min(rows, slots_.size()); ++i) slots_[i] = {};
-    slots_.resize(rows);
-    for (std::size_t i = first; i < rows; ++i) slots_[i].height = estimatedHeight(i, viewport()->width());
-    for (TextPosition* place : {&anchor_, &cursor_})
-        if (place->row >= rows) *place = {};
+    for (std::size_t i = first; i < std::min(rows, layouts_.size()); ++i) layouts_[i] = {};
+    layouts_.resize(rows);
+    for (std::size_t i = first; i < rows; ++i) layouts_[i].height = estimatedHeight(i, viewport()->width());
+    for (TextPosition* position : {&anchor_, &cursor_})
+        if (position->row >= rows) *position = {};
     if (focusedLink_ && focusedLink_->row >= first) focusedLink_.reset();
-    laidOutTo_ = std::min(laidOutTo_, rows);
+    laidOutTo_ = std::min({laidOutTo_, first, rows});
     laidOutFrom_ = std::min(laidOutFrom_, laidOutTo_);
-    arrange();
+    refresh();
 }
 
-void TextColumn::restyled() {
+void TextColumn::restyleRows() {
     // The old heights are kept as estimates.
-    for (Slot& slot : slots_) {
-        slot.isMeasured = false;
-        slot.laidOut.reset();
+    for (RowLayout& layout : layouts_) {
+        layout.isMeasured = false;
+        layout.content.reset();
     }
     laidOutFrom_ = laidOutTo_ = 0;
-    arrange();
+    refresh();
 }
 
-// What is in sight
+// The visible rows
 
-void TextColumn::arrange() {
-    place();
+void TextColumn::refresh() {
+    placeRows();
     viewport()->update();
 }
 
-void TextColumn::place() {
-    if (isArranging_) return;
-    isArranging_ = true;
+void TextColumn::placeRows() {
+    if (isPlacing_) return;
+    isPlacing_ = true;
     // The text must not move while the user selects some of it.
-    isAtEnd_ && !isSelecting_ ? placeFromEnd() : placeFromTop();
+    isAtEnd_ && !isSelecting_ ? showLastRows() : keepFirstVisibleRowInPlace();
     placeWidgets();
     forgetFarRows();
     moveScrollBar();
-    isArranging_ = false;
+    isPlacing_ = false;
     upperEdge_->setGeometry(0, 0, width(), 1);
-    upperEdge_->setVisible(first_ > 0 || clippedTop_ > 0);
+    upperEdge_->setVisible(firstVisible_ > 0 || clippedTop_ > 0);
     lowerEdge_->setGeometry(0, height() - 1, width(), 1);
     lowerEdge_->setVisible(!isAtEnd_);
     if (onScroll) onScroll();
 }
 
 /// Keeps the first visible row where it is, and finds out how many rows fit below it.
-void TextColumn::placeFromTop() {
-    moveBy(0); // the first row may have shrunk
+void TextColumn::keepFirstVisibleRowInPlace() {
+    moveBy(0); // moves on to the next row if the first one has become too short to be visible
     int y = -clippedTop_;
-    for (end_ = first_; end_ < slots_.size() && y < viewport()->height(); ++end_) y += measuredHeight(end_);
-    isAtEnd_ = end_ == slots_.size() && y <= viewport()->height();
-    if (y < viewport()->height()) placeFromEnd();
+    for (visibleEnd_ = firstVisible_; visibleEnd_ < layouts_.size() && y < viewport()->height();
+         ++visibleEnd_)
+        y += measuredHeight(visibleEnd_);
+    isAtEnd_ = visibleEnd_ == layouts_.size() && y <= viewport()->height();
+    const bool hasGapBelow = y < viewport()->height();
+    if (hasGapBelow) showLastRows();
 }
 
 /// Shows the end of the last row at the lower edge, and finds out how many rows fit above it.
-void TextColumn::placeFromEnd() {
+void TextColumn::showLastRows() {
     int remainingHeight = viewport()->height();
-    for (first_ = end_ = slots_.size(); first_ > 0 && remainingHeight > 0;)
-        remainingHeight -= measuredHeight(--first_);
+    for (firstVisible_ = visibleEnd_ = layouts_.size(); firstVisible_ > 0 && remainingHeight > 0;)
+        remainingHeight -= measuredHeight(--firstVisible_);
     clippedTop_ = std::max(0, -remainingHeight);
     isAtEnd_ = true;
 }
@@ -201,8 +207,8 @@ void TextColumn::placeFromEnd() {
 /// Shows the widgets of the visible rows, and hides those of the others.
 void TextColumn::placeWidgets() {
     std::vector<QPointer<QWidget>> shown;
-    for (std::size_t i = first_; i < end_; ++i)
-        if (const Row& row = laidOut(i); !row.text) {
+    for (std::size_t i = firstVisible_; i < visibleEnd_; ++i)
+        if (const Row& row = layOut(i); !row.text) {
             QWidget* rowWidget = shown.emplace_back(widget(i));
             QRect box = boxOf(i).marginsRemoved(row.margins);
             // A widget with wrapped text keeps the full width, at which its height was measured.
@@ -211,16 +217,17 @@ void TextColumn::placeWidgets() {
             rowWidget->setGeometry(box);
             rowWidget->show();
         }
-    for (const auto& before : shown_)
-        if (before && std::ranges::find(shown, before) == shown.end()) before->hide();
-    shown_ = std::move(shown);
+    for (const auto& widget : shownWidgets_)
+        if (widget && std::ranges::find(shown, widget) == shown.end()) widget->hide();
+    shownWidgets_ = std::move(shown);
 }
 
 /// Frees the layouts of rows far from the visible ones.
 void TextColumn::forgetFarRows() {
-    const std::size_t from = first_ - std::min(first_, kept), to = std::min(end_ + kept, slots_.size());
+    const std::size_t from = firstVisible_ > nearbyRows ? firstVisible_ - nearbyRows : 0;
+    const std::size_t to = std::min(visibleEnd_ + nearbyRows, layouts_.size());
     for (std::size_t i = laidOutFrom_; i < laidOutTo_; ++i)
-        if (i < from || i >= to) slots_[i].laidOut.reset();
+        if (i < from || i >= to) layouts_[i].content.reset();
     laidOutFrom_ = std::max(laidOutFrom_, from);
     laidOutTo_ = std::min(laidOutTo_, to);
 }
@@ -229,60 +236,61 @@ void TextColumn::forgetFarRows() {
 void TextColumn::moveScrollBar() {
     QScrollBar& bar = *verticalScrollBar();
     if (bar.isSliderDown()) return; // the user is dragging it
-    const auto sum = [this](std::size_t from, std::size_t to) {
-        return std::accumulate(slots_.begin() + std::ptrdiff_t(from), slots_.begin() + std::ptrdiff_t(to), 0,
-                               [](int height, const Slot& slot) { return height + slot.height; });
+    const auto heightOf = [this](std::size_t from, std::size_t to) {
+        return std::accumulate(layouts_.begin() + std::ptrdiff_t(from), layouts_.begin() + std::ptrdiff_t(to),
+                               0, [](int height, const RowLayout& layout) { return height + layout.height; });
     };
-    const int above = sum(0, first_), height = viewport()->height();
+    const int above = heightOf(0, firstVisible_), height = viewport()->height();
     bar.setPageStep(height);
     bar.setSingleStep(Style::step(4));
-    bar.setRange(0, std::max(0, above + sum(first_, slots_.size()) - height));
+    bar.setRange(0, std::max(0, above + heightOf(firstVisible_, layouts_.size()) - height));
     bar.setValue(above + clippedTop_);
-    position_ = bar.value();
+    lastScrollPosition_ = bar.value();
 }
 
 QRect TextColumn::boxOf(std::size_t index) const {
     int y = -clippedTop_;
-    for (std::size_t i = first_; i < index; ++i) y += slots_[i].height;
-    return {0, y, viewport()->width(), slots_[index].height};
+    for (std::size_t i = firstVisible_; i < index; ++i) y += layouts_[i].height;
+    return {0, y, viewport()->width(), layouts_[index].height};
 }
 
 void TextColumn::scrollContentsBy(int, int) {
-    if (isArranging_) return;
+    if (isPlacing_) return;
     const QScrollBar& bar = *verticalScrollBar();
-    const int distance = bar.value() - position_;
+    const int distance = bar.value() - lastScrollPosition_;
     if (distance == 0) return;
     stopAnimation();
-    // A short distance is moved by measured heights, so that the text moves exactly as far as the user
-    // scrolls. Measuring takes too long for a long one.
+    // For a short distance, measure the rows, so that the text moves exactly as far as the user scrolls. For
+    // a long one, that would take too long.
     std::abs(distance) < 2 * viewport()->height() ? moveBy(distance) : moveTo(bar.value());
-    isAtEnd_ = distance > 0 && bar.value() == bar.maximum();
-    position_ = bar.value();
-    arrange();
+    isAtEnd_ = bar.value() == bar.maximum();
+    lastScrollPosition_ = bar.value();
+    refresh();
 }
 
 /// Moves the text up by this distance, or down if it is negative, by the measured heights of the rows.
 void TextColumn::moveBy(int pixels) {
     clippedTop_ += pixels;
-    while (clippedTop_ < 0 && first_ > 0) clippedTop_ += measuredHeight(--first_);
+    while (clippedTop_ < 0 && firstVisible_ > 0) clippedTop_ += measuredHeight(--firstVisible_);
     clippedTop_ = std::max(clippedTop_, 0);
-    while (first_ + 1 < slots_.size() && clippedTop_ >= measuredHeight(first_))
-        clippedTop_ -= measuredHeight(first_++);
+    while (firstVisible_ + 1 < layouts_.size() && clippedTop_ >= measuredHeight(firstVisible_))
+        clippedTop_ -= measuredHeight(firstVisible_++);
 }
 
 /// Moves the text to a position of the scroll bar, by the estimated heights of the rows.
 void TextColumn::moveTo(int position) {
-    for (first_ = 0; first_ + 1 < slots_.size() && position >= slots_[first_].height; ++first_)
-        position -= slots_[first_].height;
+    firstVisible_ = 0;
     clippedTop_ = position;
+    while (firstVisible_ + 1 < layouts_.size() && clippedTop_ >= layouts_[firstVisible_].height)
+        clippedTop_ -= layouts_[firstVisible_++].height;
 }
 
 void TextColumn::scrollToEnd(bool isAnimated) {
     stopAnimation();
     isAtEnd_ = true;
     isSelecting_ = false;
-    arrange();
-    if (!isAnimated || slots_.empty()) return;
+    refresh();
+    if (!isAnimated || layouts_.empty()) return;
     // The animation begins one page before the end, however far away the end is.
     const int pageHeight = viewport()->height();
     auto* animation = new QVariantAnimation(this);
@@ -290,11 +298,12 @@ void TextColumn::scrollToEnd(bool isAnimated) {
     animation->setEasingCurve(QEasingCurve::OutCubic);
     animation->setStartValue(pageHeight);
     animation->setEndValue(0);
-    connect(animation, &QVariantAnimation::valueChanged, this, [this](const QVariant& left) {
-        placeFromEnd();
-        if (left.toInt() > 0) moveBy(-left.toInt());
-        isAtEnd_ = left.toInt() == 0;
-        arrange();
+    connect(animation, &QVariantAnimation::valueChanged, this, [this](const QVariant& value) {
+        const int remainingPixels = value.toInt();
+        showLastRows();
+        if (remainingPixels > 0) moveBy(-remainingPixels);
+        isAtEnd_ = remainingPixels == 0;
+        refresh();
     });
     animation_ = animation;
     animation->start(QAbstractAnimation::DeleteWhenStopped);
@@ -306,15 +315,15 @@ void TextColumn::stopAnimation() {
 
 void TextColumn::resizeEvent(QResizeEvent* event) {
     QAbstractScrollArea::resizeEvent(event);
-    if (event->size().width() == event->oldSize().width()) return arrange();
-    for (std::size_t i = 0; i < slots_.size(); ++i) slots_[i] = {estimatedHeight(i, viewport()->width())};
+    if (event->size().width() == event->oldSize().width()) return refresh();
+    for (std::size_t i = 0; i < layouts_.size(); ++i) layouts_[i] = {estimatedHeight(i, viewport()->width())};
     laidOutFrom_ = laidOutTo_ = 0;
-    arrange();
+    refresh();
 }
 
 void TextColumn::changeEvent(QEvent* event) {
     QAbstractScrollArea::changeEvent(event);
-    if (event->type() == QEvent::PaletteChange || event->type() == QEvent::FontChange) restyled();
+    if (event->type() == QEvent::PaletteChange || event->type() == QEvent::FontChange) restyleRows();
 }
 
 // Drawing
@@ -322,16 +331,19 @@ void TextColumn::changeEvent(QEvent* event) {
 void TextColumn::paintEvent(QPaintEvent* event) {
     QPainter painter(viewport());
     int top = -clippedTop_;
-    for (std::size_t i = first_; i < end_; top += slots_[i++].height)
-        if (top < event->rect().bottom() + 1 && top + slots_[i].height > event->rect().top())
-            paintRow(painter, i, top);
+    for (std::size_t i = firstVisible_; i < visibleEnd_; ++i) {
+        const bool needsPainting =
+            top <= event->rect().bottom() && top + layouts_[i].height > event->rect().top();
+        if (needsPainting) paintRow(painter, i, top);
+        top += layouts_[i].height;
+    }
     if (hasFocus() && !focusedLink_ && window()->testAttribute(Qt::WA_KeyboardFocusChange))
         Style::drawBox(painter, viewport()->rect(), Qt::transparent,
                        Style::colour(Style::Colour::accent, 0.5), Style::cornerRadius(), 2);
 }
 
 void TextColumn::paintRow(QPainter& painter, std::size_t index, int top) {
-    Row& row = laidOut(index);
+    Row& row = layOut(index);
     if (!row.text) return;
     const QPointF corner(row.margins.left(), top + row.margins.top());
     if (row.drawBackground) row.drawBackground(painter, {corner, row.text->size()});
@@ -342,8 +354,8 @@ void TextColumn::paintRow(QPainter& painter, std::size_t index, int top) {
         QAbstractTextDocumentLayout::Selection selection;
         selection.format.setBackground(back);
         selection.format.setForeground(front);
-        // Highlight each paragraph on its own. In a highlight across paragraphs, their ends would look like
-        // letters.
+        // Highlight each paragraph on its own. In a highlight across paragraphs, the end of each one would be
+        // highlighted, too, as if it were a letter.
         for (QTextBlock block = row.text->begin(); block.isValid(); block = block.next()) {
             const int start = std::max(from, block.position()),
                       end = std::min(to, block.position() + block.length() - 1);
@@ -354,7 +366,7 @@ void TextColumn::paintRow(QPainter& painter, std::size_t index, int top) {
     };
     const auto [from, to] = std::minmax(anchor_, cursor_);
     if (from != to && from.row <= index && index <= to.row)
-        highlight(from.row == index ? from.letter : 0, to.row == index ? to.letter : lastLetter(*row.text),
+        highlight(from.row == index ? from.letter : 0, to.row == index ? to.letter : endPosition(*row.text),
                   Style::colour(Style::Colour::accent), Style::colour(Style::Colour::onAccent));
     if (focusedLink_ && focusedLink_->row == index && hasFocus())
         highlight(focusedLink_->from, focusedLink_->to, Style::colour(Style::Colour::accent, 0.25),
@@ -369,11 +381,12 @@ void TextColumn::paintRow(QPainter& painter, std::size_t index, int top) {
 
 /// Returns the position in the text that is nearest to a point of the viewport.
 TextColumn::TextPosition TextColumn::positionAt(const QPoint& point) {
-    if (slots_.empty()) return {};
+    if (layouts_.empty()) return {};
     int top = -clippedTop_;
-    std::size_t index = first_;
-    for (; index + 1 < end_ && point.y() >= top + slots_[index].height; ++index) top += slots_[index].height;
-    const Row& row = laidOut(index);
+    std::size_t index = firstVisible_;
+    for (; index + 1 < visibleEnd_ && point.y() >= top + layouts_[index].height; ++index)
+        top += layouts_[index].height;
+    const Row& row = layOut(index);
     if (!row.text) return {index, 0};
     const QPointF inText = point - QPointF(row.margins.left(), top + row.margins.top());
     return {index, row.text->documentLayout()->hitTest(inText, Qt::FuzzyHit)};
@@ -382,13 +395,13 @@ TextColumn::TextPosition TextColumn::positionAt(const QPoint& point) {
 /// Returns the address of the link at a point of the viewport, or an empty text if there is none.
 QString TextColumn::linkAt(const QPoint& point) {
     int top = -clippedTop_;
-    for (std::size_t i = first_; i < end_; top += slots_[i++].height) {
-        if (point.y() >= top + slots_[i].height || !slots_[i].laidOut || !slots_[i].laidOut->text) continue;
-        const Row& row = *slots_[i].laidOut;
-        return row.text->documentLayout()->anchorAt(point -
-                                                    QPointF(row.margins.left(), top + row.margins.top()));
-    }
-    return {};
+    std::size_t index = firstVisible_;
+    for (; index < visibleEnd_ && point.y() >= top + layouts_[index].height; ++index)
+        top += layouts_[index].height;
+    const Row* row = index < visibleEnd_ ? layouts_[index].content.get() : nullptr;
+    if (!row || !row->text) return {};
+    const QPointF inText = point - QPointF(row->margins.left(), top + row->margins.top());
+    return row->text->documentLayout()->anchorAt(inText);
 }
 
 void TextColumn::select(const TextPosition& anchor, const TextPosition& cursor) {
@@ -398,10 +411,10 @@ void TextColumn::select(const TextPosition& anchor, const TextPosition& cursor) 
 }
 
 void TextColumn::selectAll() {
-    if (slots_.empty()) return;
-    const std::size_t last = slots_.size() - 1;
-    const Row& row = laidOut(last);
-    select({}, {last, row.text ? lastLetter(*row.text) : 0});
+    if (layouts_.empty()) return;
+    const std::size_t last = layouts_.size() - 1;
+    const Row& row = layOut(last);
+    select({}, {last, row.text ? endPosition(*row.text) : 0});
 }
 
 QString TextColumn::selectedText() const {
@@ -411,35 +424,44 @@ QString TextColumn::selectedText() const {
     for (std::size_t i = from.row; i <= to.row; ++i) {
         const Row row = this->row(i);
         if (!row.text) continue;
-        const int start = i == from.row ? from.letter : 0, end = lastLetter(*row.text);
-        const int stop = i == to.row ? std::min(to.letter, end) : end;
+        const int textEnd = endPosition(*row.text);
+        const int selectionStart = i == from.row ? from.letter : 0;
+        const int selectionEnd = i == to.row ? std::min(to.letter, textEnd) : textEnd;
+        const bool isWholeRow = selectionStart == 0 && selectionEnd == textEnd;
         if (!text.isEmpty()) text += row.separator;
-        text += !row.copied.isEmpty() && start == 0 && stop == end
-                    ? row.copied
-                    : between(*row.text, start, stop).selectedText().replace(QChar::ParagraphSeparator, '\n');
+        if (isWholeRow && !row.clipboardText.isEmpty())
+            text += row.clipboardText;
+        else
+            text += between(*row.text, selectionStart, selectionEnd)
+                        .selectedText()
+                        .replace(QChar::ParagraphSeparator, '\n');
     }
     return text.replace(QChar::LineSeparator, '\n').replace(QChar::Nbsp, ' ');
 }
 
-QString TextColumn::spoken(std::size_t index) const {
+QString TextColumn::screenReaderText(std::size_t index) const {
     const Row row = this->row(index);
     return row.text ? row.text->toPlainText() : QString();
 }
 
-QWidget* TextColumn::widgetOf(std::size_t index) const { return row(index).text ? nullptr : widget(index); }
+QWidget* TextColumn::widgetOrNull(std::size_t index) const {
+    return row(index).text ? nullptr : widget(index);
+}
 
 void TextColumn::copy() const {
     if (const QString text = selectedText(); !text.isEmpty()) QApplication::clipboard()->setText(text);
 }
 
-/// Selects the word or paragraph at this point. `unit` is a QTextCursor::SelectionType.
-void TextColumn::selectUnit(int unit, const QPoint& point) {
-    const TextPosition place = positionAt(point);
-    if (slots_.empty() || !slots_[place.row].laidOut->text) return;
-    QTextCursor cursor(slots_[place.row].laidOut->text.get());
-    cursor.setPosition(place.letter);
-    cursor.select(QTextCursor::SelectionType(unit));
-    select({place.row, cursor.selectionStart()}, {place.row, cursor.selectionEnd()});
+/// Selects the word or paragraph at this point.
+void TextColumn::selectUnit(QTextCursor::SelectionType unit, const QPoint& point) {
+    if (layouts_.empty()) return;
+    const auto [index, letter] = positionAt(point);
+    const Row& row = layOut(index);
+    if (!row.text) return;
+    QTextCursor cursor(row.text.get());
+    cursor.setPosition(letter);
+    cursor.select(unit);
+    select({index, cursor.selectionStart()}, {index, cursor.selectionEnd()});
 }
 
 void TextColumn::mousePressEvent(QMouseEvent* event) {
@@ -452,10 +474,10 @@ void TextColumn::mousePressEvent(QMouseEvent* event) {
     sinceDoubleClick_.invalidate();
     if (isThirdClick) return selectUnit(QTextCursor::BlockUnderCursor, event->pos());
     pressedLink_ = linkAt(event->pos());
-    const TextPosition place = positionAt(event->pos());
+    const TextPosition pressed = positionAt(event->pos());
     isSelecting_ = true;
-    wasAtEnd_ = isAtEnd_;
-    select(event->modifiers() & Qt::ShiftModifier ? anchor_ : place, place);
+    wasAtEndWhenPressed_ = isAtEnd_;
+    select(event->modifiers() & Qt::ShiftModifier ? anchor_ : pressed, pressed);
 }
 
 void TextColumn::mouseMoveEvent(QMouseEvent* event) {
@@ -484,7 +506,8 @@ void TextColumn::mouseReleaseEvent(QMouseEvent* event) {
     isSelecting_ = false;
     if (anchor_ == cursor_) {
         if (!pressedLink_.isEmpty() && linkAt(event->pos()) == pressedLink_) follow(pressedLink_);
-        if (wasAtEnd_ && !isAtEnd_) scrollToEnd(); // after a mere click, new rows stay visible
+        // While the button was down, the text stood still, so rows that were added aren't visible yet.
+        if (wasAtEndWhenPressed_ && !isAtEnd_) scrollToEnd();
     } else if (QClipboard* clipboard = QApplication::clipboard(); clipboard->supportsSelection()) {
         clipboard->setText(selectedText(), QClipboard::Selection);
     }
@@ -500,12 +523,12 @@ void TextColumn::mouseDoubleClickEvent(QMouseEvent* event) {
 /// Shows the address of a link as its tooltip, because the link's text may name another one.
 bool TextColumn::viewportEvent(QEvent* event) {
     if (event->type() != QEvent::ToolTip) return QAbstractScrollArea::viewportEvent(event);
-    const auto* question = static_cast<QHelpEvent*>(event);
-    const QString address = linkAt(question->pos());
+    const auto* help = static_cast<QHelpEvent*>(event);
+    const QString address = linkAt(help->pos());
     // The tooltip has one line. If the address is too long, its beginning is shown, which says whose it is.
     const QString line =
         QFontMetrics(QToolTip::font()).elidedText(address, Qt::ElideRight, viewport()->width());
-    QToolTip::showText(question->globalPos(),
+    QToolTip::showText(help->globalPos(),
                        address.isEmpty() ? QString()
                                          : "<p style='white-space:pre'>" + line.toHtmlEscaped() + "</p>",
                        viewport());
@@ -514,10 +537,10 @@ bool TextColumn::viewportEvent(QEvent* event) {
 
 void TextColumn::contextMenuEvent(QContextMenuEvent* event) {
     QMenu menu(this);
-    menu.addAction(plainForButton(L::copy()), QKeySequence::Copy, this, [this] { copy(); })
+    menu.addAction(escapedForButton(L::copy()), QKeySequence::Copy, this, [this] { copy(); })
         ->setEnabled(anchor_ != cursor_);
-    menu.addAction(plainForButton(L::selectAll()), QKeySequence::SelectAll, this, [this] { selectAll(); })
-        ->setEnabled(!slots_.empty());
+    menu.addAction(escapedForButton(L::selectAll()), QKeySequence::SelectAll, this, [this] { selectAll(); })
+        ->setEnabled(!layouts_.empty());
     menu.exec(event->globalPos());
 }
 
@@ -562,8 +585,8 @@ void TextColumn::follow(const QString& link) {
 
 std::vector<TextColumn::Link> TextColumn::visibleLinks() {
     std::vector<Link> links;
-    for (std::size_t i = first_; i < end_; ++i) {
-        const Row& row = laidOut(i);
+    for (std::size_t i = firstVisible_; i < visibleEnd_; ++i) {
+        const Row& row = layOut(i);
         if (!row.text) continue;
         for (QTextBlock block = row.text->begin(); block.isValid(); block = block.next())
             for (auto part = block.begin(); !part.atEnd(); ++part) {
@@ -571,8 +594,10 @@ std::vector<TextColumn::Link> TextColumn::visibleLinks() {
                 const QString address = fragment.charFormat().anchorHref();
                 if (address.isEmpty()) continue;
                 const int from = fragment.position(), to = from + fragment.length();
-                if (!links.empty() && links.back() == Link{i, links.back().from, from, address})
-                    links.back().to = to; // the same link goes on in another style
+                // A link may go on in another style.
+                Link* last = links.empty() ? nullptr : &links.back();
+                if (last && last->row == i && last->to == from && last->address == address)
+                    last->to = to;
                 else
                     links.push_back({i, from, to, address});
             }

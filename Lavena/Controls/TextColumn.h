@@ -5,6 +5,7 @@
 #include <QElapsedTimer>
 #include <QMargins>
 #include <QPointer>
+#include <QTextCursor>
 #include <QTextDocument>
 #include <QTextOption>
 
@@ -49,19 +50,18 @@ public:
         std::unique_ptr<QTextDocument> text; ///< null if the row is a widget
         QMargins margins;                    ///< space around the text
         std::function<void(QPainter&, const QRectF& text)> drawBackground = {}; ///< behind the text
-        /// What separates this row from the previous one when both are copied.
+        /// What separates the texts of the previous row and this one in the clipboard.
         QString separator = "\n\n";
-        /// If not empty, replaces the text when the whole row is copied.
-        QString copied = {};
+        /// What the clipboard gets when the whole row is copied. If empty, it gets `text`.
+        QString clipboardText = {};
     };
     virtual std::size_t count() const = 0;
-    /// The index of the first visible row, and that of the first row after the visible ones.
-    std::size_t firstVisible() const { return first_; }
-    std::size_t visibleEnd() const { return end_; }
-    QRect boxOf(std::size_t index) const;       ///< where a visible row is in the viewport
-    QWidget* widgetOf(std::size_t index) const; ///< null if the row is a text
-    /// Returns what a screen reader reads out for the row.
-    virtual QString spoken(std::size_t index) const;
+    /// The visible rows are those from the index firstVisible() up to, but not including, visibleEnd().
+    std::size_t firstVisible() const { return firstVisible_; }
+    std::size_t visibleEnd() const { return visibleEnd_; }
+    QRect boxOf(std::size_t index) const;           ///< where a visible row is in the viewport
+    QWidget* widgetOrNull(std::size_t index) const; ///< the row's widget, or null if it is a text
+    virtual QString screenReaderText(std::size_t index) const;
 
 protected:
     virtual Row row(std::size_t index) const = 0;
@@ -71,13 +71,13 @@ protected:
 
     /// Call this when all rows were replaced. Scrolls to the end.
     void reset();
-    /// Call this when a row was inserted at this index.
-    void inserted(std::size_t index);
-    /// Call this when the rows from this index on were replaced. The user's selection stays where it was,
-    /// because a row usually only gets longer.
-    void replaced(std::size_t first);
+    /// Call this when there is a new row at this index.
+    void insertRow(std::size_t index);
+    /// Call this when the rows from this index on were replaced. The selection keeps its positions in the
+    /// texts. They usually remain right, because most changes only add text at a row's end.
+    void reloadRowsFrom(std::size_t first);
     /// Call this when the rows are the same but look different, for example in other colours.
-    void restyled();
+    void restyleRows();
 
     bool event(QEvent* event) override;
     bool viewportEvent(QEvent* event) override;
@@ -95,11 +95,10 @@ protected:
     void paintEvent(QPaintEvent* event) override;
 
 private:
-    /// What is known about the layout of a row.
-    struct Slot {
+    struct RowLayout {
         int height = 0; ///< estimated until it is measured
         bool isMeasured = false;
-        std::unique_ptr<Row> laidOut; ///< null unless the row is visible or nearly so
+        std::unique_ptr<Row> content; ///< null unless the row is visible or nearly so
     };
     /// A position in a row's text.
     struct TextPosition {
@@ -115,12 +114,12 @@ private:
         bool operator==(const Link&) const = default;
     };
 
-    Row& laidOut(std::size_t index);
+    Row& layOut(std::size_t index);
     int measuredHeight(std::size_t index);
-    void arrange(); ///< places and repaints the visible rows
-    void place();
-    void placeFromTop();
-    void placeFromEnd();
+    void refresh();   ///< calls placeRows(), and repaints the rows
+    void placeRows(); ///< finds out which rows are visible, and where
+    void keepFirstVisibleRowInPlace();
+    void showLastRows();
     void placeWidgets();
     void moveScrollBar();
     void forgetFarRows();
@@ -132,27 +131,27 @@ private:
     TextPosition positionAt(const QPoint& point);
     QString linkAt(const QPoint& point);
     void select(const TextPosition& anchor, const TextPosition& cursor);
-    void selectUnit(int unit, const QPoint& point);
+    void selectUnit(QTextCursor::SelectionType unit, const QPoint& point);
     void follow(const QString& link);
     std::vector<Link> visibleLinks();
 
-    QWidget *upperEdge_, *lowerEdge_;
-    std::vector<Slot> slots_;
-    std::size_t first_ = 0, end_ = 0; ///< the visible rows; `end_` is the first one after them
-    int clippedTop_ = 0;              ///< how many pixels of the first visible row are above the upper edge
-    int position_ = 0;                ///< position of the scroll bar, as it was last set
-    bool isAtEnd_ = true, isArranging_ = false;
+    QWidget *upperEdge_, *lowerEdge_; ///< lines that are shown while the text continues beyond that edge
+    std::vector<RowLayout> layouts_;  ///< one for each row
+    std::size_t firstVisible_ = 0, visibleEnd_ = 0; ///< see firstVisible()
+    int clippedTop_ = 0;         ///< how many pixels of the first visible row are above the upper edge
+    int lastScrollPosition_ = 0; ///< the value that the scroll bar had after the last scrolling
+    bool isAtEnd_ = true, isPlacing_ = false;     ///< `isPlacing_` is true while placeRows() runs
     std::size_t laidOutFrom_ = 0, laidOutTo_ = 0; ///< all rows that are laid out are in this range
 
-    TextPosition anchor_, cursor_; ///< the ends of the selection
-    bool isSelecting_ = false;     ///< whether the user holds the mouse button down to select text
-    bool wasAtEnd_ = true;         ///< whether the end was visible when the button was pressed
-    QPoint pointer_;
-    QString pressedLink_;
-    QBasicTimer edgeTimer_; ///< scrolls while the user drags the selection beyond an edge
+    TextPosition anchor_, cursor_;    ///< the ends of the selection
+    bool isSelecting_ = false;        ///< whether the user holds the mouse button down to select text
+    bool wasAtEndWhenPressed_ = true; ///< whether the end was visible when the button was pressed
+    QPoint pointer_;                  ///< where the mouse was last seen
+    QString pressedLink_;             ///< the link on which the mouse button was pressed
+    QBasicTimer edgeTimer_;           ///< scrolls while the user drags the selection beyond an edge
     QElapsedTimer sinceDoubleClick_;
     std::optional<Link> focusedLink_;
-    std::vector<QPointer<QWidget>> shown_; ///< the widgets of the visible rows
+    std::vector<QPointer<QWidget>> shownWidgets_; ///< the widgets of the visible rows
     QPointer<QAbstractAnimation> animation_;
 };
 

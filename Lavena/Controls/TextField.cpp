@@ -12,8 +12,10 @@
 
 namespace lavena {
 
-TextField::TextField(std::string_view placeholder, int minimumLines, int maximumLines)
-    : placeholder_(plain(placeholder)), minimumLines_(minimumLines), maximumLines_(maximumLines) {
+TextField::TextField(std::string_view placeholder, Height height)
+    : placeholder_(toQString(placeholder)),
+      minimumLines_(height.minimumLines),
+      maximumLines_(height.maximumLines) {
     setAccessibleName(placeholder_);
     setFrameShape(NoFrame);
     setTabChangesFocus(true);
@@ -24,7 +26,7 @@ TextField::TextField(std::string_view placeholder, int minimumLines, int maximum
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     adjustHeight();
     connect(this, &QPlainTextEdit::textChanged, this, [this] {
-        align();
+        alignByLanguage();
         adjustHeight();
         if (onChange) onChange();
     });
@@ -33,15 +35,15 @@ TextField::TextField(std::string_view placeholder, int minimumLines, int maximum
 std::string TextField::text() const { return toPlainText().toStdString(); }
 
 void TextField::setText(std::string_view text) {
-    if (plain(text) == toPlainText()) return;
+    if (toQString(text) == toPlainText()) return;
     const QSignalBlocker quietly(this);
-    setPlainText(plain(text));
-    align();
+    setPlainText(toQString(text));
+    alignByLanguage();
     adjustHeight();
 }
 
 /// Aligns Arabic and Hebrew to the right.
-void TextField::align() {
+void TextField::alignByLanguage() {
     QTextOption option = document()->defaultTextOption();
     const auto direction = directionOf(toPlainText());
     if (option.textDirection() == direction) return;
@@ -56,18 +58,19 @@ void TextField::adjustHeight() {
     const auto* layout = document()->documentLayout();
     const int lines = int(layout->documentSize().height()); // a plain text's height is in lines, not pixels
     setVerticalScrollBarPolicy(lines < maximumLines_ ? Qt::ScrollBarAlwaysOff : Qt::ScrollBarAsNeeded);
-    // In pixels, each line is rounded up on its own. Some scripts need higher lines than the font says, so as
-    // long as all lines are visible, their real heights are added up.
-    double text =
+    // Qt rounds the height of each line up to whole pixels.
+    double textHeight =
         std::clamp(lines, minimumLines_, maximumLines_) * std::ceil(QFontMetricsF(font()).lineSpacing());
+    // Some scripts need higher lines than the font says. So if all lines are visible, add up their real
+    // heights.
     if (lines <= maximumLines_) {
-        double all = 0;
+        double realHeight = 0;
         for (QTextBlock block = document()->begin(); block.isValid(); block = block.next())
-            all += layout->blockBoundingRect(block).height();
-        text = std::max(text, all);
+            realHeight += layout->blockBoundingRect(block).height();
+        textHeight = std::max(textHeight, realHeight);
     }
     // Without the extra pixel, the text could be scrolled by one pixel.
-    const int height = int(std::ceil(text)) + 1 + 2 * step(1.5);
+    const int height = int(std::ceil(textHeight)) + 1 + 2 * step(1.5);
     if (height != this->height() || minimumHeight() != height) setFixedHeight(height);
 }
 
@@ -76,6 +79,7 @@ QSize TextField::minimumSizeHint() const { return {Style::step(20), height()}; }
 
 bool TextField::event(QEvent* event) {
     if (event->type() == QEvent::Paint) {
+        // Draws only the box. The text belongs to the viewport, a widget of its own inside this one.
         using Style::Colour;
         QPainter painter(this);
         Style::drawBox(painter, rect(), Style::colour(Colour::raised, isEnabled() ? 1 : 0.5),

@@ -11,7 +11,10 @@ namespace lavena {
 /// A field for plain text. It grows with the text up to `maximumLines`, then it scrolls.
 class TextField : public QPlainTextEdit {
 public:
-    TextField(std::string_view placeholder, int minimumLines, int maximumLines);
+    struct Height {
+        int minimumLines, maximumLines;
+    };
+    TextField(std::string_view placeholder, Height height);
 
     std::string text() const;
     void setText(std::string_view text); ///< without calling `onChange`
@@ -30,7 +33,7 @@ protected:
     void resizeEvent(QResizeEvent* event) override;
 
 private:
-    void align();
+    void alignByLanguage();
     void adjustHeight();
 
     const QString placeholder_;

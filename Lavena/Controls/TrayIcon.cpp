@@ -20,96 +20,98 @@ namespace {
 constexpr double canvasSide = 18; ///< width and height of the canvas for which the icons were drawn
 
 struct Colours {
-    QColor pen, tint, red; ///< of the icon, of a tinted icon during a recording, and of the dot
+    QColor icon;
+    QColor tintedIcon;   ///< for Indicator::tint, which colours the whole icon during a recording
+    QColor recordingDot; ///< for Indicator::dot, which adds a dot to the icon
 };
 
-/// Draws an icon on a canvas of 18 by 18 units, whose y axis points upwards. Its numbers are positions and
-/// sizes in these units.
+/// Draws an icon on a canvas of 18 by 18 units. The y axis points upwards, so the top has the largest y.
 class Drawing {
 public:
-    Drawing(QImage& canvas, const Colours& colours) : painter_(&canvas), colours_(colours) {
+    Drawing(QImage& canvas, const Colours& colours, Badge badge, Indicator indicator)
+        : painter_(&canvas),
+          colours_(colours),
+          isBusy_(badge == Badge::busy),
+          isRecording_(badge == Badge::recording),
+          indicator_(indicator),
+          colour_(isTinted() ? colours.tintedIcon : colours.icon) {
         painter_.setRenderHint(QPainter::Antialiasing);
         painter_.scale(canvas.width() / canvasSide, -canvas.height() / canvasSide);
         painter_.translate(0, -canvasSide);
     }
 
     /// Draws an icon that always has the same shape. A recording changes its colour, or adds a mark in the
-    /// upper right corner.
-    void glyphIcon(std::string_view style, Badge badge, Indicator indicator) {
-        const bool isRecording = badge == Badge::recording;
-        const bool isTinted = isRecording && indicator == Indicator::tint;
-        pen_ = isTinted ? colours_.tint : colours_.pen;
+    /// upper right corner. While a recording starts or ends, the mark is a small ring.
+    void glyphIcon(std::string_view style) {
         glyph(style);
-        if (badge == Badge::none || isTinted) return;
-        erase({9, 9, 10, 10});
-        if (!isRecording)
+        const bool hasMark = isBusy_ || (isRecording_ && !isTinted());
+        if (!hasMark) return;
+        erase({9, 9, 10, 10}); // makes room in the upper right corner
+        if (isBusy_)
             strokeOval({11, 11, 6, 6}, 1.2);
-        else if (indicator == Indicator::triangle)
+        else if (indicator_ == Indicator::triangle)
             fill(polygon({{11.84, 11.12}, {16.88, 14}, {11.84, 16.88}}));
         else {
-            pen_ = colours_.red;
+            colour_ = colours_.recordingDot;
             fillOval({10.4, 10.4, 7.2, 7.2});
         }
     }
 
-    /// Draws an icon that has another shape during a recording, and a third while one starts or ends.
-    void shapeIcon(std::string_view style, Badge badge, Indicator indicator) {
-        pen_ = badge == Badge::recording && indicator == Indicator::tint ? colours_.tint : colours_.pen;
-        shape(style, badge);
-    }
-
-private:
-    /// Draws a sound wave of five bars or, for "bubble", a speech bubble with four bars in it.
-    void glyph(std::string_view style) {
-        if (style == "bubble") {
-            strokeBar({1.5, 4.5, 15, 11}, 3.5, 1.4);
-            fill(polygon({{4.5, 5.2}, {3.6, 1.2}, {8.4, 5.2}}));
-            for (const QRectF& bar : {QRectF(5, 8.5, 1.4, 3), QRectF(7.4, 7, 1.4, 6),
-                                      QRectF(9.8, 7.8, 1.4, 4.4), QRectF(12.2, 8.8, 1.4, 2.4)})
-                fillBar(bar, 0.7);
-        } else {
-            for (const QRectF& bar : {QRectF(1.8, 6.5, 2, 5), QRectF(4.8, 4, 2, 10), QRectF(7.8, 1.5, 2, 15),
-                                      QRectF(10.8, 5, 2, 8), QRectF(13.8, 7, 2, 4)})
-                fillBar(bar, 1);
-        }
-    }
-
-    /// Draws the shape for this state. Lines and dots are level at rest, and upright during a recording.
-    void shape(std::string_view style, Badge badge) {
-        const int angle = badge == Badge::none ? 0 : badge == Badge::busy ? 45 : 90;
+    /// Draws an icon that has another shape during a recording, and a third while one starts or ends. Lines
+    /// and dots are level at rest, and upright during a recording.
+    void shapeIcon(std::string_view style) {
+        const int angle = isRecording_ ? 90 : isBusy_ ? 45 : 0;
         if (style == "note" || style == "noteGrey")
-            note(badge);
+            note();
         else if (style == "line")
             line(angle);
         else if (style == "dots")
             dots(angle);
         else if (style == "ring")
-            ring(badge);
+            ring();
         else if (style == "moon")
-            moon(badge);
+            moon();
         else if (style == "diamond")
-            diamond(badge);
+            diamond();
         else { // a minus that becomes a plus
-            line(badge == Badge::busy ? 45 : 0);
-            if (badge == Badge::recording) line(90);
+            line(isBusy_ ? 45 : 0);
+            if (isRecording_) line(90);
         }
     }
 
-    /// Draws a card with lines of text. It has a short antenna while a recording starts or ends, and a long
-    /// one with a shorter one on each side during the recording.
-    void note(Badge antenna) {
-        strokeBar({2.5, 1.5, 12, 11}, 2.2, 1.4);
+private:
+    bool isTinted() const { return isRecording_ && indicator_ == Indicator::tint; }
+
+    /// Draws a sound wave of five bars or, for "bubble", a speech bubble with four bars in it.
+    void glyph(std::string_view style) {
+        if (style == "bubble") {
+            strokeBox({1.5, 4.5, 15, 11}, 3.5, 1.4);             // the outline of the bubble
+            fill(polygon({{4.5, 5.2}, {3.6, 1.2}, {8.4, 5.2}})); // its tail
+            for (const QRectF& bar : {QRectF(5, 8.5, 1.4, 3), QRectF(7.4, 7, 1.4, 6),
+                                      QRectF(9.8, 7.8, 1.4, 4.4), QRectF(12.2, 8.8, 1.4, 2.4)})
+                fillBox(bar, 0.7);
+        } else {
+            for (const QRectF& bar : {QRectF(1.8, 6.5, 2, 5), QRectF(4.8, 4, 2, 10), QRectF(7.8, 1.5, 2, 15),
+                                      QRectF(10.8, 5, 2, 8), QRectF(13.8, 7, 2, 4)})
+                fillBox(bar, 1);
+        }
+    }
+
+    /// Draws a note with lines of text. Above it, where y is larger, are three upright lines during the
+    /// recording, and a single short one while a recording starts or ends.
+    void note() {
+        strokeBox({2.5, 1.5, 12, 11}, 2.2, 1.4);
         for (const QRectF& text : {QRectF(5, 8.95, 7, 1.3), QRectF(5, 6.25, 5, 1.3), QRectF(5, 3.55, 6, 1.3)})
-            fillBar(text, 0.65);
-        if (antenna == Badge::busy) fillBar({6.8, 13.5, 1.3, 2.6}, 0.65);
-        if (antenna == Badge::recording)
-            for (const QRectF& rod :
+            fillBox(text, 0.65);
+        if (isBusy_) fillBox({6.8, 13.5, 1.3, 2.6}, 0.65);
+        if (isRecording_)
+            for (const QRectF& line :
                  {QRectF(4.6, 14.2, 1.3, 2.4), QRectF(6.8, 13.3, 1.3, 4.2), QRectF(9, 14.2, 1.3, 2.4)})
-                fillBar(rod, 0.65);
+                fillBox(line, 0.65);
     }
 
     void line(int angle) {
-        rotated(angle, [this] { fillBar({3, 7.7, 12, 2.6}, 1.3); });
+        rotated(angle, [this] { fillBox({3, 7.7, 12, 2.6}, 1.3); });
     }
 
     void dots(int angle) {
@@ -120,32 +122,34 @@ private:
 
     /// Draws a ring, with a smaller one in it while a recording starts or ends, and a disc during the
     /// recording.
-    void ring(Badge badge) {
+    void ring() {
         strokeOval({2.8, 2.8, 12.4, 12.4}, 1.6);
-        if (badge == Badge::busy) strokeOval({6.4, 6.4, 5.2, 5.2}, 1);
-        if (badge == Badge::recording) fillOval({5.8, 5.8, 6.4, 6.4});
+        if (isBusy_) strokeOval({6.4, 6.4, 5.2, 5.2}, 1);
+        if (isRecording_) fillOval({5.8, 5.8, 6.4, 6.4});
     }
 
     /// Draws a crescent, a half moon while a recording starts or ends, and a full moon during the recording.
-    void moon(Badge badge) {
+    void moon() {
         const QRectF full(2.4, 2.4, 13.2, 13.2);
-        if (badge != Badge::busy) fillOval(full);
-        if (badge == Badge::none) erase({6.2, 4.8, 12, 12});
-        if (badge != Badge::busy) return;
-        QPainterPath right;
-        right.moveTo(full.center());
-        right.arcTo(full, 90, -180);
-        fill(right);
-        strokeOval(full, 1.4);
+        if (isBusy_) {
+            QPainterPath rightHalf;
+            rightHalf.moveTo(full.center());
+            rightHalf.arcTo(full, 90, -180);
+            fill(rightHalf);
+            strokeOval(full, 1.4);
+        } else {
+            fillOval(full);
+            if (!isRecording_) erase({6.2, 4.8, 12, 12}); // leaves the crescent
+        }
     }
 
     /// Draws an outline, with a dot in it while a recording starts or ends. It is filled during the
     /// recording.
-    void diamond(Badge badge) {
+    void diamond() {
         const QPainterPath path = polygon({{9, 2}, {16, 9}, {9, 16}, {2, 9}});
-        if (badge == Badge::recording) return fill(path);
+        if (isRecording_) return fill(path);
         stroke(path, 1.6);
-        if (badge == Badge::busy) fillOval({7.2, 7.2, 3.6, 3.6});
+        if (isBusy_) fillOval({7.2, 7.2, 3.6, 3.6});
     }
 
     template<class Draw>
@@ -169,20 +173,20 @@ private:
         path.addEllipse(box);
         return path;
     }
-    static QPainterPath bar(const QRectF& box, double radius) {
+    static QPainterPath roundedBox(const QRectF& box, double radius) {
         QPainterPath path;
         path.addRoundedRect(box, radius, radius);
         return path;
     }
 
-    void fill(const QPainterPath& path) { painter_.fillPath(path, pen_); }
+    void fill(const QPainterPath& path) { painter_.fillPath(path, colour_); }
     void stroke(const QPainterPath& path, double width) {
-        painter_.strokePath(path, QPen(pen_, width, Qt::SolidLine, Qt::FlatCap, Qt::RoundJoin));
+        painter_.strokePath(path, QPen(colour_, width, Qt::SolidLine, Qt::FlatCap, Qt::RoundJoin));
     }
     void fillOval(const QRectF& box) { fill(oval(box)); }
-    void fillBar(const QRectF& box, double radius) { fill(bar(box, radius)); }
+    void fillBox(const QRectF& box, double radius) { fill(roundedBox(box, radius)); }
     void strokeOval(const QRectF& box, double width) { stroke(oval(box), width); }
-    void strokeBar(const QRectF& box, double radius, double width) { stroke(bar(box, radius), width); }
+    void strokeBox(const QRectF& box, double radius, double width) { stroke(roundedBox(box, radius), width); }
     void erase(const QRectF& disk) {
         painter_.setCompositionMode(QPainter::CompositionMode_Clear);
         fillOval(disk);
@@ -191,17 +195,20 @@ private:
 
     QPainter painter_;
     const Colours& colours_;
-    QColor pen_;
+    const bool isBusy_;      ///< whether a recording is starting or ending
+    const bool isRecording_; ///< whether a recording is running
+    const Indicator indicator_;
+    QColor colour_; ///< in which shapes are filled and lines are drawn
 };
 
 QImage render(int pixels, std::string_view style, Badge badge, Indicator indicator, const Colours& colours) {
     QImage canvas(pixels, pixels, QImage::Format_ARGB32_Premultiplied);
     canvas.fill(Qt::transparent);
-    Drawing drawing(canvas, colours);
+    Drawing drawing(canvas, colours, badge, indicator);
     if (LavenaSettings::shapeIcons().contains(style))
-        drawing.shapeIcon(style, badge, indicator);
+        drawing.shapeIcon(style);
     else
-        drawing.glyphIcon(style, badge, indicator);
+        drawing.glyphIcon(style);
     return canvas;
 }
 
@@ -215,9 +222,9 @@ QColor tint(bool onDark) {
     return onDark ? QColor::fromRgbF(1, 0.56f, 0.5f) : QColor::fromRgbF(0.8f, 0.27f, 0.22f);
 }
 
-/// Guesses whether the panel is dark. On most desktops it is, even with light windows. KDE's panel looks like
-/// the windows, unless the user has chosen a theme that is always dark or always light.
-bool isPanelDark() {
+/// Guesses whether the taskbar is dark. On most desktops it is, even with light windows. KDE's looks like the
+/// windows, unless the user has chosen a theme that is always dark or always light.
+bool isTaskbarDark() {
     if (platform::environment::get("XDG_CURRENT_DESKTOP").value_or("").find("KDE") == std::string::npos)
         return true;
     for (const char* choice : {"plasmarc", "kdedefaults/plasmarc"}) { // the user's choice, then the default
@@ -231,7 +238,7 @@ bool isPanelDark() {
     return Style::isDark();
 }
 
-/// Returns the icon with a soft rim in the opposite colour, in case the colour of the panel was guessed
+/// Returns the icon with a soft rim in the opposite colour, in case the colour of the taskbar was guessed
 /// wrong. The rim is the icon's own shape, drawn eight times around it.
 QPixmap rimmed(const QImage& icon, QColor colour, double opacity) {
     colour.setAlphaF(0.45f);
@@ -259,10 +266,12 @@ QPixmap rimmed(const QImage& icon, QColor colour, double opacity) {
 } // namespace
 
 QIcon image(std::string_view style, Badge badge, Indicator indicator) {
-    const bool dark = isPanelDark();
-    const Colours colours{dark ? Qt::white : Qt::black, tint(dark), QColor(0xe5, 0x48, 0x3d)};
+    const bool dark = isTaskbarDark();
+    const Colours colours{.icon = dark ? Qt::white : Qt::black,
+                          .tintedIcon = tint(dark),
+                          .recordingDot = QColor(0xe5, 0x48, 0x3d)};
     QIcon icon;
-    // Panels need the icon in different sizes.
+    // Taskbars need the icon in different sizes.
     for (const int pixels : {16, 22, 24, 32, 44, 48, 64}) {
         const QImage drawn = render(pixels, style, badge, indicator, colours);
         icon.addPixmap(rimmed(drawn, dark ? Qt::black : Qt::white, opacity(style, badge)));
@@ -271,8 +280,9 @@ QIcon image(std::string_view style, Badge badge, Indicator indicator) {
 }
 
 void draw(QPainter& painter, const QRectF& box, std::string_view style, Badge badge, Indicator indicator) {
-    const Colours colours{Style::colour(Style::Colour::text), tint(Style::isDark()),
-                          Style::colour(Style::Colour::recording)};
+    const Colours colours{.icon = Style::colour(Style::Colour::text),
+                          .tintedIcon = tint(Style::isDark()),
+                          .recordingDot = Style::colour(Style::Colour::recording)};
     const double pixels = std::min(box.width(), box.height()) * painter.device()->devicePixelRatioF();
     painter.save();
     painter.setOpacity(painter.opacity() * opacity(style, badge));

@@ -14,7 +14,7 @@ namespace lavena {
 namespace {
 
 std::shared_ptr<DiarizationEngine> makeDiarization(const platform::Cancellation& cancellation) {
-    // The engine stops its work when this flag is cancelled.
+    // The engine remembers this flag, and stops its work when the flag is cancelled.
     const platform::CancellationScope scope(cancellation);
     return std::make_shared<DiarizationEngine>();
 }
@@ -32,16 +32,16 @@ AppModel::Impl::Impl(AppModel& appModel, AppServices appServices)
       services(std::move(appServices)),
       background(services.loop),
       store(std::make_shared<TranscriptStore>(services.databasePath)),
-      reader(services.databasePath, true),
+      reader(services.databasePath, /*readOnly=*/true),
       transcriber(services.transcriber ? services.transcriber
                                        : std::make_shared<WhisperTranscriber>(transcriberSettings())),
       keychain(services.keyring),
       loginItem(services.autostart),
       notifier(services.notifications),
       settingsStore(std::make_shared<SettingsStore>(SettingsStore::defaultURL(services.databasePath))),
-      isFirstRun(!platform::files::exists(settingsStore->url())),
+      isFirstRun(!platform::files::exists(settingsStore->url())), // the path of the settings file
       diarization(services.diarization ? services.diarization : makeDiarization(background.cancellation)),
-      keeper(std::make_shared<TranscriptKeeper>(store)) {}
+      transcriptFiles(std::make_shared<TranscriptKeeper>(store)) {}
 
 void AppModel::Impl::start() {
     state.settings = settingsStore->load();
@@ -52,15 +52,15 @@ void AppModel::Impl::start() {
 
     reloadMeetings();
     if (store->isReadOnly())
-        model.showError(
-            L::databaseReadOnly(services.databasePath, state.settings.transcriptFolderURL().string()));
+        model.showError(L::databaseReadOnly(services.databasePath, transcriptFolder().string()));
     recover();
     loginItem.configureOnFirstLaunch();
     model.refreshReadiness();
     if (!model.needsSetup() && !state.meetings.empty())
         model.setSelection(SidebarItem{state.meetings.front().id});
-    // If the disk can't be written to, the user already knows, so failures aren't shown.
-    finishTranscripts(store->isReadOnly());
+    // If the disk can't be written to, the user already knows. So this first attempt then counts as a retry,
+    // whose failures aren't shown.
+    finishTranscripts(/*isRetry=*/store->isReadOnly());
     truncateJournal();
     if (state.modelStatus.kind == ModelStatus::Case::downloaded) model.prepareModel();
     model.refreshPrograms();
@@ -87,16 +87,16 @@ void AppModel::Impl::recover() {
 void AppModel::Impl::endAtLastUtterance(const Meeting& meeting) {
     background.run(
         dataQueue,
-        [store = store, ender = meetingEnder(), meeting] {
+        [store = store, endMeeting = functionToEndMeeting(), meeting] {
             double seconds = 0;
             for (const Segment& segment : store->segments(meeting.id))
                 seconds = std::max(seconds, segment.end);
-            ender(meeting.id, meeting.startedAt + seconds);
+            endMeeting(meeting.id, meeting.startedAt + seconds);
         },
         [this, meeting](const std::shared_future<void>& result) {
             try {
                 result.get();
-                reload(meeting.id);
+                refreshMeeting(meeting.id);
                 if (state.settings.saveTranscriptFiles) updateTranscript(meeting.id);
             } catch (const StoreError&) {
                 background.mailbox->after(60, [this, meeting] { endAtLastUtterance(meeting); });
@@ -107,13 +107,11 @@ void AppModel::Impl::endAtLastUtterance(const Meeting& meeting) {
 AppModel::Impl::~Impl() {
     // The windows are closed, but everything that was said is still transcribed and stored.
     if (state.recording.isRecording())
-        runDetached(
-            [live = *live, end = meetingEnder(), now = model.meetingTime()] {
-                live.pipeline->stop();
-                live.pipeline->drain();
-                end(live.id, now);
-            },
-            platform::Cancellation());
+        runDetached([live = *live, endMeeting = functionToEndMeeting(), now = model.steadyNow()] {
+            live.pipeline->stop();
+            live.pipeline->drain();
+            endMeeting(live.id, now);
+        });
 }
 
 const AppState& AppModel::state() const { return impl_->state; }

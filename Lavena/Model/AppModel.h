@@ -25,8 +25,8 @@ public:
     /// Opens the database, ends the meetings that a crash left open, and starts its regular work. Throws
     /// StoreError or platform::FileError if the database can't be used.
     explicit AppModel(AppServices services);
-    /// Cancels running tasks. Everything said so far is still transcribed and stored, but observers are no
-    /// longer told.
+    /// Returns at once. In the background, what was said so far is still transcribed, and everything is
+    /// saved. Other work is cancelled, and observers hear of nothing more.
     ~AppModel();
     AppModel(const AppModel&) = delete;
     AppModel& operator=(const AppModel&) = delete;
@@ -56,9 +56,10 @@ public:
     bool needsSetup() const; ///< whether a permission or a working speech model is missing
     std::optional<StartBlocker> startBlocker() const; ///< what a new recording still lacks; empty if nothing
     void requestMicrophone();
-    void requestScreenRecording(); ///< asks for permission to record the sound of other programs
-    void grantNextPermission();    ///< asks for the first permission that is missing
-    void relaunch();               ///< quits and starts again, or shows an error if that isn't possible
+    /// Asks for "screen recording", the permission to record the sound of other programs.
+    void requestScreenRecording();
+    void grantNextPermission(); ///< asks for the first permission that is missing
+    void relaunch();            ///< quits and starts again, or shows an error if that isn't possible
     void setLaunchAtLogin(bool on);
     /// Stores the key, or removes the stored one if `key` is blank. The keyring may ask the user to unlock it
     /// first. `done` receives whether it worked.
@@ -66,7 +67,7 @@ public:
     void prepareModel(); ///< makes sure that the speech model is downloaded and loaded
 
     // Settings
-    void update(const std::function<void(LavenaSettings&)>& change);
+    void update(const std::function<void(LavenaSettings&)>& change); ///< changes the settings and saves them
     void finishOnboarding(bool autoRecord, std::string language, bool checkUpdates);
     void hideOnboarding();       ///< hides the questions of the first run until the next start
     bool assistantReady() const; ///< whether the assistant has the API key or the program that it needs
@@ -74,10 +75,9 @@ public:
     // Meetings
     /// Returns the meeting being recorded, otherwise the latest that is still being transcribed, if any.
     std::optional<Meeting> recordingMeeting() const;
-    /// Returns the current time for the utterances of the running recording: the recording's start plus the
-    /// seconds since then. So it doesn't jump when somebody sets the computer's clock, and it stands still
-    /// while the computer sleeps. Without a recording, returns the time of the computer's clock.
-    platform::Date meetingTime() const;
+    /// Returns the current time. During a recording, that is its start plus the seconds since then. So it
+    /// doesn't jump when somebody sets the computer's clock, and it stands still while the computer sleeps.
+    platform::Date steadyNow() const;
     void renameMeeting(std::int64_t id, std::string_view title);
     void deleteMeeting(std::int64_t id); ///< does nothing while it is being recorded or transcribed
     /// Calls `then` with the meeting's transcript file, or with nothing if there is none or its folder
@@ -86,7 +86,8 @@ public:
 
     // Recording
     enum class StopReason { manual, callEnded };
-    /// `autoApp` is the application whose call starts the recording. It is empty if the user starts it.
+    /// Starts a recording. `autoApp` is the key of the application in which a call has begun, such as "zoom".
+    /// It is empty if the user starts the recording by hand.
     void startMeeting(std::optional<std::string> autoApp = {});
     void stopMeeting(StopReason reason);
     /// Tells the model whether the application is quitting. While it is, no recording can start, neither by
@@ -94,7 +95,8 @@ public:
     void setQuitting(bool isAppQuitting);
     /// Lets the call in progress start a recording again. Normally, a call starts only one.
     void rearmAutomaticStart();
-    void notifyOfConsent(); ///< shows a notification that reminds the user to tell the others
+    /// Shows a notification that reminds the user to tell the other people that they are recorded.
+    void notifyAboutConsent();
 
     // Call applications
     std::vector<CallAppChoice> callAppChoices() const; ///< changes are reported as Change::settings
@@ -102,24 +104,24 @@ public:
     void hideDiscoveredApp(std::string_view key); ///< never offers this application again
 
     // Transcripts
-    void exportMarkdown();
-    void copyTranscript();
-    void revealTranscriptFile(std::int64_t id);
+    void exportMarkdown(); ///< asks for a file, and saves the transcript of the meeting shown there
+    void copyTranscript(); ///< copies the transcript of the meeting shown to the clipboard
+    void revealTranscriptFile(std::int64_t id); ///< shows the meeting's transcript file in the file manager
     void showTranscriptFolder();
     void showDataFolder(); ///< shows the database's folder in the file manager
     void chooseTranscriptFolder();
 
     // Questions about the meeting shown
-    const ChatState* currentChat() const; ///< null if nothing has been asked yet
-    bool canAsk(std::string_view text) const;
-    bool ask(std::string_view question); ///< returns whether the question was sent
+    const ChatState* currentChat() const;     ///< null if nothing has been asked yet
+    bool canAsk(std::string_view text) const; ///< whether this text can be sent as a question now
+    bool ask(std::string_view question);      ///< returns whether the question was sent
     void cancelAsk();
 
     // The assistant
-    void setEngine(ChatEngine engine);
-    void setLocalProgramsAllowed(bool allowed);
-    void refreshPrograms();
-    void checkEngine();
+    void setEngine(ChatEngine engine);          ///< chooses the service or AI program that answers questions
+    void setLocalProgramsAllowed(bool allowed); ///< whether AI programs on this computer may answer questions
+    void refreshPrograms();                     ///< looks again for AI programs on this computer
+    void checkEngine();                         ///< tests whether the chosen AI program answers
     /// Each of these four returns text that the user pastes into a terminal or a settings file, to give an AI
     /// program access to the transcripts.
     std::string claudeCodeCommand() const;
@@ -128,7 +130,7 @@ public:
     std::string mcpJSONConfig() const;
 
     // Updates and support
-    void checkForUpdates(bool manual); ///< `manual`: the user has asked for it, so failures are shown
+    void checkForUpdates(bool manual); ///< shows failures only if `manual`, because the user has asked for it
     DiagnosticsInfo diagnostics() const;
     void openThirdPartyNotices();
     void openLink(std::string address); ///< accepts only web and mail addresses

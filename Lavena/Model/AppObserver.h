@@ -10,7 +10,7 @@ enum class Change : std::uint32_t {
     selection = 1 << 0, ///< `selection`, `setupPane`
     meetings = 1 << 1,  ///< `meetings`
     counts = 1 << 2,    ///< `segmentCounts`
-    meeting = 1 << 3,   ///< `meeting` without its utterances, which are reported separately
+    meeting = 1 << 3,   ///< `meeting`; for `segments`, see AppObserver::segmentsReplaced()
     speakers = 1 << 4,  ///< `speakers`
     identifying = 1 << 5,
     /// `recording`, `backlog`, `echoSuppressed`, `activeCallApp`, `autoRecordingApp`, `unsavedReason`
@@ -51,10 +51,10 @@ public:
     /// Called once for all changes made in the same turn of the main loop.
     virtual void changed(Changes) {}
 
-    /// These are called at once when the utterances of the meeting shown change, so that a list can follow
-    /// row by row. Either all utterances were replaced, or one was inserted at the index.
+    /// Called as soon as all of AppState::segments, the utterances of the shown meeting, were replaced.
     virtual void segmentsReplaced() {}
-    virtual void segmentInserted(std::size_t) {}
+    /// Called as soon as a single utterance was inserted into AppState::segments.
+    virtual void segmentInserted(std::size_t /*index*/) {}
 };
 
 } // namespace lavena

@@ -20,7 +20,7 @@ namespace lavena {
 
 namespace {
 
-/// Finds out whether the microphone can be used. Linux has no permission to query, so this tries to record.
+/// Finds out whether the microphone can be used. Linux has no function for that, so this tries to record.
 PermissionState tryMicrophone() {
     MicrophoneCapture microphone;
     try {
@@ -50,14 +50,16 @@ AppServices::AppServices(platform::MainLoop& mainLoop)
       autostart(makeAutostart()),
       notifications(std::make_shared<platform::SessionNotifications>("Lavena", std::string(desktopEntry))),
       opener(std::make_shared<platform::SessionOpener>()),
-      installedApplications(AudioActivityMonitor::installedApplications),
+      installedCallApps(AudioActivityMonitor::installedApplications),
       stayAwake([] { return platform::stayAwake(std::string(desktopEntry), L::recording()); }),
       audioActivity(AudioActivityMonitor::snapshot),
       audioSources([]() -> std::vector<std::shared_ptr<AudioSource>> {
           return {std::make_shared<MicrophoneCapture>(), std::make_shared<SystemAudioCapture>()};
       }),
       requestMicrophone(tryMicrophone),
-      findProgram(
-          [](ChatEngine engine) { return CLILocator::find(*executable(engine), CLILocator::shellPath()); }) {}
+      findProgram([](ChatEngine engine) {
+          const std::string_view fileName = *executable(engine);
+          return CLILocator::find(fileName, CLILocator::shellPath());
+      }) {}
 
 } // namespace lavena

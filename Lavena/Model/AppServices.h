@@ -50,7 +50,7 @@ struct AppServices {
     std::shared_ptr<platform::Autostart> autostart;
     std::shared_ptr<platform::Notifications> notifications;
     std::shared_ptr<platform::Opener> opener;
-    std::function<std::set<std::string>()> installedApplications; ///< identifiers of call applications
+    std::function<std::set<std::string>()> installedCallApps; ///< returns their identifiers
     /// Keeps the computer from falling asleep on its own until the returned pointer is released.
     std::function<std::shared_ptr<void>()> stayAwake;
 
@@ -60,7 +60,8 @@ struct AppServices {
     std::function<std::vector<AudioClientActivity>()> audioActivity; ///< the programs that use sound now
     /// Returns new sources for one recording: first the microphone, then the sound of the other programs.
     std::function<std::vector<std::shared_ptr<AudioSource>>()> audioSources;
-    /// The permissions when the application starts. Linux has no dialog in which the user grants them. So the
+    /// The permissions when the application starts. Despite its name, `screenRecording` is the one to record
+    /// the sound of other programs. Linux has no dialog in which the user grants permissions. So the
     /// microphone counts as granted until the system refuses a recording. `requestMicrophone` then tries
     /// again.
     PermissionState microphone = PermissionState::granted;
@@ -69,13 +70,13 @@ struct AppServices {
     std::function<PermissionState()> requestScreenRecording = [] { return PermissionState::granted; };
 
     // The assistant
-    ClaudeClient claude; ///< client of the Messages API, without the user's settings
+    ClaudeClient claude; ///< client of the Messages API; each question copies it and adds the user's settings
     std::function<std::optional<platform::Path>(ChatEngine)> findProgram; ///< finds a local AI program
-    HTTPTransport updateTransport; ///< if empty, the program's own client is used
+    HTTPTransport updateTransport; ///< for update checks; if empty, Lavena's usual HTTP client is used
 
     /// These functions need a window. They return at once. When the user has chosen a file or folder, the
-    /// receiver gets it on the main loop; if they cancel, it is never called. The folder in which a dialog
-    /// starts always exists and responds.
+    /// receiver gets it on the main loop; if they cancel, it is never called. AppModel passes only folders
+    /// that exist, on disks that respond.
     using PathReceiver = std::function<void(platform::Path)>;
     std::function<void(platform::Path proposed, PathReceiver)> askForFile = [](auto&&...) {};
     std::function<void(platform::Path start, PathReceiver)> askForFolder = [](auto&&...) {};

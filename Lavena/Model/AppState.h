@@ -18,13 +18,13 @@
 /// What the application's windows, menu and icon show. Plain values that only AppModel changes.
 namespace lavena {
 
-/// The panes of the setup, in the order in which it shows them. `count` isn't a pane but the number of panes,
-/// so it stays last.
+/// The panes of the setup page, in the order in which it shows them. `count` isn't a pane but the number of
+/// panes, so it stays last.
 enum class SetupPane { general, recording, assistant, files, count };
 
-/// The selected row of the sidebar: a meeting or the setup.
+/// The selected row of the sidebar: a meeting or the setup page.
 struct SidebarItem {
-    std::optional<std::int64_t> meeting; ///< id of the meeting; empty for the setup
+    std::optional<std::int64_t> meeting; ///< id of the meeting; empty for the setup page
 
     static SidebarItem setup() { return {}; }
     bool isSetup() const { return !meeting; }
@@ -140,13 +140,15 @@ struct AppState {
     std::optional<SidebarItem> selection = SidebarItem::setup();
     SetupPane setupPane = SetupPane::general;
 
-    std::vector<Meeting> meetings;                                ///< newest first, 500 at most
-    std::unordered_map<std::int64_t, std::int64_t> segmentCounts; ///< by meeting id; absent until counted
+    std::vector<Meeting> meetings; ///< newest first, 500 at most
+    /// How many utterances each meeting has, by meeting id. A meeting is absent until they are counted.
+    std::unordered_map<std::int64_t, std::int64_t> segmentCounts;
 
-    std::optional<Meeting> meeting;             ///< the meeting shown
-    std::vector<Segment> segments;              ///< its utterances, sorted by start, then by id
-    MeetingSpeakers speakers;                   ///< speakers of the meeting shown
-    std::set<std::int64_t> identifyingSpeakers; ///< ended meetings whose speakers are still being identified
+    std::optional<Meeting> meeting; ///< the meeting shown
+    std::vector<Segment> segments;  ///< its utterances, sorted by start, then by id
+    MeetingSpeakers speakers;       ///< speakers of the meeting shown
+    /// Ids of the meetings that have ended, but whose speakers are still being identified.
+    std::set<std::int64_t> identifyingSpeakers;
 
     RecordingState recording;
     /// Number of utterances that aren't recognised yet, by meeting. Includes the one being recognised now.
@@ -164,10 +166,11 @@ struct AppState {
     bool hasAPIKey = false;
     LoginItemState loginItem = LoginItemState::disabled;
     UpdateState updateState;
-    bool showOnboarding = false;
+    bool showOnboarding = false; ///< whether the window asks the questions of the first run
 
     std::map<std::int64_t, ChatState> chats; ///< by meeting
-    /// Paths of the local AI programs found, by engine. Empty until the first search has ended.
+    /// Paths of the AI programs on this computer, by the name of their ChatEngine. Unset until the first
+    /// search has ended.
     std::optional<std::map<std::string, std::string>> cliPaths;
     EngineCheck engineCheck;
 

@@ -27,8 +27,8 @@ void Mailbox::close() {
 
 void runDetached(const std::function<void()>& work, const platform::Cancellation& cancellation) {
     try {
-        platform::Task<>(work, cancellation);
-    } catch (const platform::Error&) {
+        platform::Task<>(work, cancellation); // goes on after this object is destroyed
+    } catch (const platform::Error&) {        // no thread could be started, so the caller waits for the work
         const platform::CancellationScope scope(cancellation);
         work();
     }
@@ -38,9 +38,10 @@ void SerialQueue::add(std::function<void()> function) {
     {
         const std::lock_guard lock(state_->mutex);
         state_->functions.push_back(std::move(function));
-        if (std::exchange(state_->isRunning, true)) return;
+        if (state_->isRunning) return; // the running task takes this function, too
+        state_->isRunning = true;
     }
-    runDetached([state = state_] { state->run(); }, platform::Cancellation());
+    runDetached([state = state_] { state->run(); });
 }
 
 void SerialQueue::State::run() {
@@ -50,7 +51,7 @@ void SerialQueue::State::run() {
         functions.pop_front();
         lock.unlock();
         next();
-        next = nullptr;
+        next = nullptr; // frees what the function holds while the queue is unlocked
         lock.lock();
     }
     isRunning = false;

@@ -13,14 +13,14 @@
 
 namespace lavena {
 
-/// Passes functions from tasks to the main loop. A task may go on after the loop has ended: what it passes
-/// then is dropped. Thread-safe.
+/// Lets tasks call functions on the main loop. A task may go on after the loop has ended: the functions that
+/// it posts then are dropped. Thread-safe.
 class Mailbox : public std::enable_shared_from_this<Mailbox> {
 public:
     explicit Mailbox(platform::MainLoop& loop) : loop_(&loop) {}
 
-    /// Like the functions of the same names in MainLoop. Once close() was called, they do nothing, and
-    /// functions that are still waiting aren't called either.
+    /// Does the same as the MainLoop's function of this name. After close(), does nothing, and functions that
+    /// are still waiting aren't called either.
     void post(std::function<void()> function);
     void after(double seconds, std::function<void()> function);
     /// Returns a function that may be called on any thread. The loop then calls `handler` with copies of the
@@ -31,7 +31,7 @@ public:
             self->post([handler, arguments...] { handler(arguments...); });
         };
     }
-    /// Stops using the loop, which may then be destroyed. Call it on the loop's thread.
+    /// Stops using the loop, so that the loop may be destroyed. Call this on the loop's thread.
     void close();
 
 private:
@@ -42,8 +42,8 @@ private:
 };
 
 /// Runs the work in a task and returns at once. If the system can't start another thread, runs it on the
-/// caller's thread instead.
-void runDetached(const std::function<void()>& work, const platform::Cancellation& cancellation);
+/// caller's thread instead. By default, nothing can cancel the work.
+void runDetached(const std::function<void()>& work, const platform::Cancellation& cancellation = {});
 
 /// Runs functions one at a time, in the order in which they were added. They run on another thread or, if the
 /// system can't start one, in `add`. All of them run, even if the queue is destroyed or the caller is
@@ -108,10 +108,11 @@ private:
     std::function<void()> job(Work work, Done done) {
         using Task = std::packaged_task<std::invoke_result_t<Work&>()>;
         ++*running_;
-        // A packaged task would keep `work`, and everything that it holds, for as long as its result is used.
-        // So `work` is moved out, and is freed as soon as it ends.
+        // A packaged task exists until its result is no longer used, but `work` should be freed as soon as it
+        // has run. So the task has only a pointer to `work`, and gives up the pointer when it runs.
         const auto task = std::make_shared<Task>([work = std::make_shared<Work>(std::move(work))]() mutable {
-            return (*std::exchange(work, nullptr))();
+            const auto lastOwner = std::exchange(work, nullptr);
+            return (*lastOwner)();
         });
         return [task, done = std::move(done), mailbox = mailbox, running = running_]() mutable {
             auto result = task->get_future().share();

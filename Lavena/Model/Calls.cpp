@@ -8,10 +8,11 @@
 
 namespace lavena {
 
+/// Starts or stops watching for calls, as shouldMonitorCalls() says.
 void AppModel::Impl::updateCallMonitor() {
-    ++callMonitor; // stops the previous monitor
-    if (shouldMonitorCalls()) return pollCalls(callMonitor);
-    callDetector = CallDetector(callDetector.startDelay, callDetector.endDelay);
+    ++latestPolling; // an earlier polling ends when it sees that it isn't the latest any more
+    if (shouldMonitorCalls()) return pollCalls(latestPolling);
+    callDetector = CallDetector(callDetector.startDelay, callDetector.endDelay); // forgets the current call
     state.activeCallApp.reset();
     changed(Change::recording);
 }
@@ -23,28 +24,28 @@ bool AppModel::Impl::shouldMonitorCalls() const {
 }
 
 /// Checks every two seconds who uses sound, or less often if the sound server answers slowly.
-void AppModel::Impl::pollCalls(int monitor) {
+void AppModel::Impl::pollCalls(int pollingNumber) {
     constexpr double pauseSeconds = 2;
-    if (monitor != callMonitor) return;
-    if (!shouldMonitorCalls()) return updateCallMonitor();
-    background.run(services.audioActivity,
-                   [this, monitor, at = services.loop.steadySeconds()](
-                       const std::shared_future<std::vector<AudioClientActivity>>& activities) {
-                       if (monitor != callMonitor) return;
-                       processActivities(activities.get(), at);
-                       background.mailbox->after(pauseSeconds, [this, monitor] { pollCalls(monitor); });
-                   });
+    if (pollingNumber != latestPolling) return;            // another polling has replaced this one
+    if (!shouldMonitorCalls()) return updateCallMonitor(); // which stops the polling
+    background.run(
+        services.audioActivity, [this, pollingNumber, at = services.loop.steadySeconds()](
+                                    const std::shared_future<std::vector<AudioClientActivity>>& activities) {
+            if (pollingNumber != latestPolling) return;
+            processActivities(activities.get(), at);
+            background.mailbox->after(pauseSeconds, [this, pollingNumber] { pollCalls(pollingNumber); });
+        });
 }
 
 void AppModel::Impl::processActivities(std::vector<AudioClientActivity> activities, double atSeconds) {
     const LavenaSettings& settings = state.settings;
     // Programs that use the microphone for the first time are added to the settings, where the user can
     // choose them.
-    std::set<std::string> known(settings.hiddenApps.begin(), settings.hiddenApps.end());
-    for (const DiscoveredApp& app : settings.discoveredApps) known.insert(app.bundleID);
-    if (const auto found = callDiscovery.update(activities, known); !found.empty())
+    std::set<std::string> knownApps(settings.hiddenApps.begin(), settings.hiddenApps.end());
+    for (const DiscoveredApp& app : settings.discoveredApps) knownApps.insert(app.bundleID);
+    if (const auto newApps = callDiscovery.update(activities, knownApps); !newApps.empty())
         model.update([&](LavenaSettings& changed) {
-            for (const DiscoveredApp& app : found) {
+            for (const DiscoveredApp& app : newApps) {
                 changed.discoveredApps.push_back(app);
                 if (changed.autoNewApps) changed.autoApps.push_back(app.bundleID);
             }
@@ -52,17 +53,19 @@ void AppModel::Impl::processActivities(std::vector<AudioClientActivity> activiti
 
     // Some programs run without being installed. Once they were seen using the microphone, the user can
     // choose them, too.
-    for (const AudioClientActivity& activity : activities)
-        if (const auto key = CallApp::key(activity);
-            key && activity.input && CallApp::app(*key) && installedApps.insert(*key).second)
-            changed(Change::settings);
+    for (const AudioClientActivity& activity : activities) {
+        const auto key = CallApp::key(activity);
+        if (!key || !activity.input || !CallApp::app(*key)) continue;
+        const bool isNew = availableCallApps.insert(*key).second;
+        if (isNew) changed(Change::settings);
+    }
 
     const std::set<std::string> enabled(settings.autoApps.begin(), settings.autoApps.end());
     // Usually, a call is over when its program neither uses the microphone nor plays sound. But after a call,
     // Firefox plays silence until its page is closed. So five minutes after the last sign of life, playing
     // sound no longer counts. Shorter pauses are normal, for example while everybody reads.
     //
-    // A sign of life is that the call uses the microphone or, during a recording, that the others speak.
+    // A sign of life is that the call uses the microphone or, during a recording, that other people speak.
     constexpr double longestPause = 300;
     if (live)
         callActiveAt = std::max(callActiveAt, atSeconds - live->pipeline->silentSeconds(Speaker::others));
@@ -76,7 +79,7 @@ void AppModel::Impl::processActivities(std::vector<AudioClientActivity> activiti
         changed(Change::recording);
     }
     using Kind = CallDetector::Event::Kind;
-    // A call that begins during a recording doesn't start another one after it.
+    // If a recording is already running when a call begins, this call won't start one, not even later.
     if (event && event->kind == Kind::started)
         isCallHandled = state.recording.kind != RecordingState::Case::idle;
     if (event && event->kind == Kind::ended) {
@@ -102,26 +105,27 @@ void AppModel::rearmAutomaticStart() { impl_->isCallHandled = false; }
 
 void AppModel::Impl::findCallApps() {
     using Identifiers = std::set<std::string>;
-    background.run(services.installedApplications, [this](const std::shared_future<Identifiers>& installed) {
-        const std::size_t count = installedApps.size();
+    background.run(services.installedCallApps, [this](const std::shared_future<Identifiers>& installed) {
+        const std::size_t count = availableCallApps.size();
         for (const std::string& identifier : installed.get())
-            if (const CallApp* app = CallApp::match(identifier)) installedApps.insert(app->id);
-        if (installedApps.size() > count) changed(Change::settings);
+            if (const CallApp* app = CallApp::match(identifier)) availableCallApps.insert(app->id);
+        if (availableCallApps.size() > count) changed(Change::settings);
     });
 }
 
 std::vector<CallAppChoice> AppModel::callAppChoices() const {
     std::vector<CallAppChoice> choices;
     for (const CallApp& app : CallApp::all())
-        if (impl_->installedApps.contains(app.id))
-            choices.push_back({app.id, callAppName(app.id), app.isBrowser, false});
+        if (impl_->availableCallApps.contains(app.id))
+            choices.push_back({.key = app.id, .name = callAppName(app.id), .isBrowser = app.isBrowser});
     for (const DiscoveredApp& app : state().settings.discoveredApps)
-        if (!impl_->installedApps.contains(app.bundleID)) // otherwise listed above
-            choices.push_back({app.bundleID, app.name, false, true});
+        if (!impl_->availableCallApps.contains(app.bundleID)) // otherwise listed above
+            choices.push_back({.key = app.bundleID, .name = app.name, .isDiscovered = true});
     return choices;
 }
 
 std::string AppModel::callAppName(std::string_view key) const {
+    // All browsers are one application here.
     if (const CallApp* app = CallApp::app(key)) return app->isBrowser ? L::browser() : app->name;
     for (const DiscoveredApp& app : state().settings.discoveredApps)
         if (app.bundleID == key) return app.name;

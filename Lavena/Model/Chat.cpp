@@ -33,8 +33,8 @@ Engine messagesAPI(Keychain keychain, ClaudeClient client) {
         const StreamAccumulator answer = client.send(LavenaPrompt::systemPL, messages, key, onText);
         const std::string usage = L::usage(answer.inputTokens() + answer.cacheWriteTokens(),
                                            answer.cacheReadTokens(), answer.outputTokens());
-        return answer.isRefusal() ? Reply{L::refusal(), {}, usage}
-                                  : Reply{answer.text(), answer.echoContent(), usage};
+        if (answer.isRefusal()) return Reply{.text = L::refusal(), .content = {}, .usage = usage};
+        return Reply{.text = answer.text(), .content = answer.echoContent(), .usage = usage};
     };
 }
 
@@ -43,7 +43,8 @@ Engine localProgram(ChatEngine engine, std::function<platform::Path()> find,
                     std::optional<std::string> model) {
     return [=](const JSONValue::Array& messages, const TextReceiver& onText) {
         std::string text = CLIChat::answer(engine, find(), model, LavenaPrompt::systemPL, messages, onText);
-        return Reply{text, {JSONValue::object({{"type", "text"}, {"text", text}})}, {}};
+        JSONValue::Array content{JSONValue::object({{"type", "text"}, {"text", text}})};
+        return Reply{.text = std::move(text), .content = std::move(content), .usage = {}};
     };
 }
 
@@ -55,8 +56,9 @@ struct PendingText {
     /// Adds text, and returns whether it is the first since the last take().
     bool add(std::string_view piece) {
         const std::lock_guard lock(mutex);
+        const bool isFirst = text.empty() && !piece.empty();
         text += piece;
-        return !piece.empty() && text.size() == piece.size();
+        return isFirst;
     }
     std::string take() {
         const std::lock_guard lock(mutex);
@@ -83,10 +85,10 @@ bool AppModel::ask(std::string_view typed) {
     Impl& impl = *impl_;
     const LavenaSettings& settings = state().settings;
     const Meeting meeting = *state().meeting;
-    ChatState& chat = impl.state.chats.try_emplace(meeting.id, meeting.id).first->second;
+    ChatState& chat = impl.state.chats.try_emplace(meeting.id, /*meetingId=*/meeting.id).first->second;
     const auto refuse = [&](std::string reason) {
         chat.items.push_back({platform::uuid(), ChatItem::Role::notice, std::move(reason)});
-        impl.changed(chat);
+        impl.reportChange(chat);
         return false;
     };
 
@@ -106,34 +108,33 @@ bool AppModel::ask(std::string_view typed) {
 
     const std::string answerId = platform::uuid();
     chat.items.push_back({platform::uuid(), ChatItem::Role::user, question});
-    chat.items.push_back({answerId, ChatItem::Role::assistant, "", false});
+    chat.items.push_back({.id = answerId, .role = ChatItem::Role::assistant, .text = "", .isFinal = false});
     chat.isAsking = true;
-    impl.changed(chat);
+    impl.reportChange(chat);
     impl.pendingAnswers[meeting.id] = impl.background.run(
-        [=, store = impl.store, session = chat.session, now = meetingTime(),
+        [=, store = impl.store, session = chat.session, now = steadyNow(),
          onText = impl.answerReceiver(meeting.id, answerId)]() mutable {
             std::vector<Segment> segments;
-            std::optional<Meeting> current;
+            std::optional<Meeting> reloaded;
             try {
                 segments = store->segments(meeting.id, session.lastSentSegmentId());
-                current = store->meeting(meeting.id);
+                reloaded = store->meeting(meeting.id);
             } catch (const StoreError&) {
-                // Ask all the same, because the question may be about utterances that were sent with an
-                // earlier one.
+                // Ask without new utterances. The answer may be in those sent with earlier questions.
             }
-            const Meeting& asked = current ? *current : meeting;
+            const Meeting& latest = reloaded ? *reloaded : meeting;
+            const double length = latest.endedAt.value_or(now) - latest.startedAt;
             // Speakers are labelled in Polish, whatever the language of the interface, because the prompt for
             // the engines explains the Polish labels.
             session.formatter = {Language::polish, store->speakers(meeting.id)};
-            const auto messages =
-                session.beginTurn(question, segments, asked.endedAt.value_or(now) - asked.startedAt);
+            const auto messages = session.beginTurn(question, segments, length);
             session.formatter.speakers = {}; // speakers take a lot of memory
             Reply reply = engine(messages, onText);
             session.commit(std::move(reply.content));
             return Impl::Answer{std::move(session), std::move(reply.text), std::move(reply.usage)};
         },
         [&impl, id = meeting.id, answerId](const std::shared_future<Impl::Answer>& answer) {
-            impl.answered(id, answerId, answer);
+            impl.handleAnswer(id, answerId, answer);
         });
     return true;
 }
@@ -144,12 +145,12 @@ ClaudeClient::TextReceiver AppModel::Impl::answerReceiver(std::int64_t meetingId
                                                           const std::string& answerId) {
     return [=, this, mailbox = background.mailbox,
             text = std::make_shared<PendingText>()](std::string_view piece) {
-        if (!text->add(piece)) return;
+        if (!text->add(piece)) return; // the next update is already due, and will show this piece, too
         mailbox->after(0.08, [=, this] {
-            ChatItem* line = answerItem(meetingId, answerId);
-            if (!line || line->isFinal) return;
-            line->text += text->take();
-            changed(state.chats.at(meetingId));
+            ChatItem* answer = answerItem(meetingId, answerId);
+            if (!answer || answer->isFinal) return;
+            answer->text += text->take();
+            reportChange(state.chats.at(meetingId));
         });
     };
 }
@@ -158,36 +159,37 @@ ClaudeClient::TextReceiver AppModel::Impl::answerReceiver(std::int64_t meetingId
 ChatItem* AppModel::Impl::answerItem(std::int64_t meetingId, const std::string& answerId) {
     const auto chat = state.chats.find(meetingId);
     if (chat == state.chats.end()) return nullptr;
-    const auto line = std::ranges::find(chat->second.items, answerId, &ChatItem::id);
-    return line != chat->second.items.end() ? &*line : nullptr;
+    const auto item = std::ranges::find(chat->second.items, answerId, &ChatItem::id);
+    return item != chat->second.items.end() ? &*item : nullptr;
 }
 
-void AppModel::Impl::answered(std::int64_t meetingId, const std::string& answerId,
-                              const std::shared_future<Answer>& result) {
-    ChatItem* line = answerItem(meetingId, answerId);
-    if (!line) return;
+void AppModel::Impl::handleAnswer(std::int64_t meetingId, const std::string& answerId,
+                                  const std::shared_future<Answer>& result) {
+    ChatItem* item = answerItem(meetingId, answerId);
+    if (!item) return;
     ChatState& chat = state.chats.at(meetingId);
-    const auto explain = [line](std::string reason) {
+    const auto replaceByNotice = [item](std::string reason) {
         // The notice gets a new id, so that text that arrives late isn't added to it.
-        *line = {platform::uuid(), ChatItem::Role::notice, std::move(reason)};
+        *item = {platform::uuid(), ChatItem::Role::notice, std::move(reason)};
     };
+    const platform::Cancellation cancellation = pendingAnswers.extract(meetingId).mapped();
     try {
-        if (pendingAnswers.extract(meetingId).mapped().isCancelled()) throw platform::CancellationError();
+        if (cancellation.isCancelled()) throw platform::CancellationError();
         const Answer& answer = result.get();
         chat.session = answer.session;
         chat.usage = answer.usage;
-        line->text = answer.text;
-        line->isFinal = true;
+        item->text = answer.text;
+        item->isFinal = true;
     } catch (const platform::CancellationError&) {
-        explain(L::answerStopped());
+        replaceByNotice(L::answerStopped());
     } catch (const std::exception& failure) {
-        explain(L::describe(failure));
+        replaceByNotice(L::describe(failure));
     }
     chat.isAsking = false;
-    changed(chat);
+    reportChange(chat);
 }
 
-void AppModel::Impl::changed(ChatState& chat) {
+void AppModel::Impl::reportChange(ChatState& chat) {
     ++chat.version;
     changed(Change::chat);
 }

@@ -23,7 +23,8 @@ public:
     /// Returns the key in ANTHROPIC_API_KEY, if any. Returns at once.
     static std::optional<std::string> environmentKey();
 
-    /// Returns whether there is a key. Never asks the user to unlock the keyring.
+    /// Returns whether there is a key, in the keyring or in ANTHROPIC_API_KEY. Never asks the user to unlock
+    /// the keyring.
     bool hasStoredAPIKey() const;
     /// Returns the key, if there is one. Throws platform::DesktopError if the keyring can't be read.
     std::optional<std::string> apiKey() const;

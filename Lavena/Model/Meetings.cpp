@@ -9,18 +9,20 @@ namespace lavena {
 
 /// Shows the failure, unless it is the same as the last one: the lists are read often, and each time it would
 /// appear again.
-void AppModel::Impl::readingFailed(const StoreError& failure) {
-    if (const std::string message = L::describe(failure); message != readingError)
-        model.showError(readingError = message);
+void AppModel::Impl::showReadingFailure(const StoreError& failure) {
+    const std::string message = L::describe(failure);
+    if (message == readingError) return;
+    readingError = message;
+    model.showError(message);
 }
 
 void AppModel::Impl::reloadMeetings() {
-    constexpr int maxMeetings = 500;
+    constexpr int maxMeetings = 500; // older ones stay in the database, but the window doesn't list them
     try {
         state.meetings = reader.meetings(maxMeetings);
     } catch (const StoreError& failure) {
         state.meetings.clear();
-        readingFailed(failure);
+        showReadingFailure(failure);
     }
     changed(Change::meetings | Change::counts);
     countUtterances();
@@ -41,11 +43,11 @@ void AppModel::Impl::countUtterances() {
     background.run(
         [path = services.databasePath, uncounted] {
             Counts counts;
-            TranscriptStore own(path, true); // a connection of its own, so that nobody else has to wait
+            TranscriptStore ownConnection(path, /*readOnly=*/true); // so that nobody else has to wait
             for (const std::int64_t id : uncounted) {
                 platform::checkCancellation();
                 try {
-                    counts.byMeeting.emplace_back(id, own.segmentCount(id));
+                    counts.byMeeting.emplace_back(id, ownConnection.segmentCount(id));
                 } catch (const StoreError& failure) {
                     counts.failure = failure;
                 }
@@ -56,9 +58,9 @@ void AppModel::Impl::countUtterances() {
             try {
                 const Counts& counts = result.get();
                 for (const auto& [id, count] : counts.byMeeting) state.segmentCounts.try_emplace(id, count);
-                if (counts.failure) readingFailed(*counts.failure);
+                if (counts.failure) showReadingFailure(*counts.failure);
             } catch (const StoreError& failure) {
-                readingFailed(failure);
+                showReadingFailure(failure);
             }
             changed(Change::meetings | Change::counts); // the list shows the counts
         });
@@ -67,7 +69,7 @@ void AppModel::Impl::countUtterances() {
 /// Reads the meeting with its utterances and speakers, and shows it. Does nothing if it is already shown.
 void AppModel::Impl::show(std::int64_t id) {
     if (isShown(id)) return;
-    reloadShownMeeting(id);
+    loadMeeting(id);
     try {
         state.segments = StoredTranscript::readSegments(reader, id);
     } catch (const StoreError& failure) {
@@ -79,7 +81,7 @@ void AppModel::Impl::show(std::int64_t id) {
     notifyObservers([](AppObserver& observer) { observer.segmentsReplaced(); });
 }
 
-void AppModel::Impl::reloadShownMeeting(std::int64_t id) {
+void AppModel::Impl::loadMeeting(std::int64_t id) {
     try {
         state.meeting = reader.meeting(id);
     } catch (const StoreError&) {
@@ -89,9 +91,9 @@ void AppModel::Impl::reloadShownMeeting(std::int64_t id) {
 }
 
 /// Reloads a meeting that has changed, wherever it is shown.
-void AppModel::Impl::reload(std::int64_t id) {
+void AppModel::Impl::refreshMeeting(std::int64_t id) {
     reloadMeetings();
-    if (isShown(id)) reloadShownMeeting(id);
+    if (isShown(id)) loadMeeting(id);
 }
 
 /// Reloads the speakers if the meeting is shown.
@@ -120,15 +122,15 @@ void AppModel::renameMeeting(std::int64_t id, std::string_view title) {
     Impl& impl = *impl_;
     impl.background.run(
         impl.dataQueue,
-        [store = impl.store, keeper = impl.keeper, folder = impl.state.settings.transcriptFolderURL(), id,
-         trimmed] {
+        [store = impl.store, files = impl.transcriptFiles, folder = impl.transcriptFolder(), id, trimmed] {
             const auto before = store->meeting(id);
-            keeper->markUnfinished(id, folder);
+            // If Lavena crashes before the file has its new name, the next start renames it.
+            files->markUnfinished(id, folder);
             store->renameMeeting(id, trimmed);
             return before;
         },
         [&impl, id](const std::shared_future<std::optional<Meeting>>& before) {
-            impl.reload(id);
+            impl.refreshMeeting(id);
             try {
                 if (!before.get()) return;
             } catch (const std::exception& failure) {
@@ -136,28 +138,32 @@ void AppModel::renameMeeting(std::int64_t id, std::string_view title) {
             }
             // The file is renamed in another queue, because its folder may be on a slower disk than the
             // database.
-            const auto folder = impl.state.settings.transcriptFolderURL();
+            const auto folder = impl.transcriptFolder();
             impl.background.run(
                 impl.fileQueue,
-                [keeper = impl.keeper, folder, before] { return keeper->rename(*before.get(), folder); },
-                [&impl, id, folder](const Impl::KeeperResult& result) { impl.written(id, folder, result); });
+                [files = impl.transcriptFiles, folder, before] {
+                    return files->rename(*before.get(), folder);
+                },
+                [&impl, id, folder](const Impl::KeeperResult& result) {
+                    impl.handleWriteResult(id, folder, result);
+                });
         });
 }
 
 void AppModel::deleteMeeting(std::int64_t id) {
     Impl& impl = *impl_;
-    if (impl.isLive(id) || state().recording.isProcessing(id)) return;
+    if (impl.isBeingRecorded(id) || state().recording.isProcessing(id)) return;
     impl.background.run(
         impl.dataQueue,
-        [store = impl.store, keeper = impl.keeper, fileQueue = impl.fileQueue, id]() mutable {
+        [store = impl.store, files = impl.transcriptFiles, fileQueue = impl.fileQueue, id]() mutable {
             store->deleteMeeting(id);
-            fileQueue.add([keeper, id] { keeper->forget(id); }); // the file may still be being written
+            fileQueue.add([files, id] { files->forget(id); }); // the file may still be being written
         },
         [this, id](const std::shared_future<void>& result) {
             try {
                 result.get();
-                impl_->deleted(id);
-                impl_->truncateJournal();
+                impl_->handleDeletion(id);
+                impl_->truncateJournal(); // removes the meeting's text from the disk, too
             } catch (const std::exception& failure) {
                 showError(L::describe(failure));
             }
@@ -179,7 +185,7 @@ void AppModel::Impl::truncateJournal() {
                    });
 }
 
-void AppModel::Impl::deleted(std::int64_t id) {
+void AppModel::Impl::handleDeletion(std::int64_t id) {
     const auto position = std::ranges::find(state.meetings, id, &Meeting::id) - state.meetings.begin();
     const bool wasListed = position < std::ssize(state.meetings);
     if (const auto answer = pendingAnswers.extract(id)) answer.mapped().cancel();
@@ -188,7 +194,7 @@ void AppModel::Impl::deleted(std::int64_t id) {
     state.segmentCounts.erase(id);
     reloadMeetings();
     changed(Change::chat);
-    // If the user has selected the meeting just after it was deleted, it is selected but not shown.
+    // Since its deletion, the user may have selected the meeting in the list, although it can't be shown.
     if (!isShown(id) && state.selection != SidebarItem{id}) return;
 
     state.meeting.reset();

@@ -26,8 +26,8 @@ std::optional<Indicator> indicatorWithRawValue(std::string_view text) {
 
 std::vector<Indicator> choices(std::string_view style) {
     std::vector<Indicator> result;
-    const bool isShape = LavenaSettings::shapeIcons().contains(style);
-    for (const auto& name : isShape ? LavenaSettings::shapeIndicators() : LavenaSettings::indicators())
+    const bool changesShape = LavenaSettings::shapeIcons().contains(style); // during a recording
+    for (const auto& name : changesShape ? LavenaSettings::shapeIndicators() : LavenaSettings::indicators())
         if (const auto indicator = indicatorWithRawValue(name)) result.push_back(*indicator);
     return result;
 }

@@ -5,13 +5,14 @@
 #include <string_view>
 #include <vector>
 
-/// What the icon in the system tray can show. The names of its styles, such as "bubble", are in
-/// LavenaSettings.
+/// What Lavena's icon in the system tray can show ("menu bar" is another word for the tray). The icon's usual
+/// shape is called its style. The names of the styles, such as "bubble", are in LavenaSettings.
 namespace lavena::MenuBarIcon {
 
-enum class Badge { none, busy, recording }; ///< busy: a recording is starting or still being transcribed
+/// What the icon says about recordings. `busy` means that one is starting or still being transcribed.
+enum class Badge { none, busy, recording };
 
-/// How the icon shows a recording.
+/// How the icon shows that a recording is running.
 enum class Indicator {
     tint,     ///< the icon in red
     triangle, ///< a triangle in the icon's corner
@@ -24,7 +25,7 @@ inline constexpr std::array allIndicators{Indicator::tint, Indicator::triangle, 
 /// Returns the name under which the settings store the indicator: "tint", "triangle", "dot" or "shape".
 std::string_view rawValue(Indicator indicator);
 std::optional<Indicator> indicatorWithRawValue(std::string_view text);
-/// Returns the indicators that the user can choose for an icon of this style, in the order of the setup.
+/// Returns the indicators that the user can choose for an icon of this style, in the order of the setup page.
 std::vector<Indicator> choices(std::string_view style);
 
 } // namespace lavena::MenuBarIcon

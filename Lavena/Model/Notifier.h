@@ -15,7 +15,7 @@ public:
     explicit Notifier(std::shared_ptr<platform::Notifications> notifications);
 
     /// Shows a notification and returns at once. Does nothing if the desktop has no notification service.
-    /// When the user clicks it, the click handler receives `target`.
+    /// `target` is for the click handler of `notifications`, and says what to show after a click.
     void post(std::string title, std::string body, std::string target = "") const;
 
 private:

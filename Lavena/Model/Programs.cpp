@@ -13,8 +13,8 @@ using platform::Path;
 
 void AppModel::setEngine(ChatEngine engine) {
     Impl& impl = *impl_;
-    ++impl.engineCheckNumber; // ignores the result of the running check
-    impl.engineCheck.cancel();
+    impl.engineCheckCancellation.cancel();
+    ++impl.latestEngineCheck; // the cancelled check is no longer the latest, so its result is ignored
     impl.setEngineCheck({});
     update([engine](LavenaSettings& settings) { settings.chatEngine = rawValue(engine); });
 }
@@ -38,9 +38,11 @@ void AppModel::refreshPrograms() {
     impl_->background.run(
         [find = impl_->services.findProgram] {
             Paths paths;
-            for (const ChatEngine engine : allChatEngines)
-                if (executable(engine))
-                    if (const auto file = find(engine)) paths.emplace(rawValue(engine), file->string());
+            for (const ChatEngine engine : allChatEngines) {
+                const bool isProgram = executable(engine).has_value(); // false for the API
+                if (!isProgram) continue;
+                if (const auto file = find(engine)) paths.emplace(rawValue(engine), file->string());
+            }
             return paths;
         },
         [impl = impl_.get()](const std::shared_future<Paths>& paths) {
@@ -52,13 +54,13 @@ void AppModel::refreshPrograms() {
 /// Returns a function with which a task gets the path of the engine's program. It searches only if the last
 /// search hasn't found the program, and throws CLIRunError if there is none.
 std::function<Path()> AppModel::Impl::programFinder(ChatEngine engine) const {
-    std::optional<Path> known;
+    std::optional<Path> foundBefore;
     if (state.cliPaths)
         if (const auto path = state.cliPaths->find(std::string(rawValue(engine)));
             path != state.cliPaths->end())
-            known = path->second;
-    return [engine, known, find = services.findProgram] {
-        const auto program = known ? known : find(engine);
+            foundBefore = path->second;
+    return [engine, foundBefore, find = services.findProgram] {
+        const auto program = foundBefore ? foundBefore : find(engine);
         if (!program) throw CLIRunError::notFound(std::string(*executable(engine)));
         return *program;
     };
@@ -79,27 +81,28 @@ void AppModel::checkEngine() {
     const ChatEngine engine = state().settings.engine();
     if (!executable(engine) || state().engineCheck.kind == EngineCheck::Case::running) return;
     impl.setEngineCheck({EngineCheck::Case::running});
-    const int number = ++impl.engineCheckNumber;
+    const int checkNumber = ++impl.latestEngineCheck;
     const auto message = JSONValue::object({{"role", "user"}, {"content", L::engineCheckPrompt()}});
-    impl.engineCheck = impl.background.run(
+    impl.engineCheckCancellation = impl.background.run(
         [engine, message, find = impl.programFinder(engine), model = impl.programModel(engine)] {
+            // The system prompt is in Polish, but asks for answers in the language of the question.
             return CLIChat::answer(engine, find(), model, LavenaPrompt::systemPL, {message});
         },
-        [this, &impl, engine, number](const std::shared_future<std::string>& answer) {
+        [this, &impl, engine, checkNumber](const std::shared_future<std::string>& answer) {
             EngineCheck check;
             try {
                 const auto text =
                     platform::text::trimmed(answer.get(), platform::text::Space::blanksAndBreaks);
                 // The first 80 characters are enough to show that the program answers.
                 check = {EngineCheck::Case::ok, std::string(platform::text::prefix(text, 80))};
-                // The last search hasn't found the program.
+                // If the program was installed after the last search, the window doesn't know it yet.
                 if (!state().cliPaths || !state().cliPaths->contains(std::string(rawValue(engine))))
                     refreshPrograms();
             } catch (const std::exception& failure) {
                 check = {EngineCheck::Case::failed, L::describe(failure)};
             }
             // The user may have chosen another engine meanwhile.
-            if (number == impl.engineCheckNumber && state().settings.engine() == engine)
+            if (checkNumber == impl.latestEngineCheck && state().settings.engine() == engine)
                 impl.setEngineCheck(std::move(check));
         });
 }

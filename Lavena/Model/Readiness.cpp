@@ -20,6 +20,7 @@ void AppModel::refreshReadiness() {
     impl.changed(Change::readiness);
 }
 
+/// "Screen recording" is the permission to record the sound of other programs.
 bool AppModel::permissionsGranted() const {
     return state().microphone == PermissionState::granted &&
            state().screenRecording == PermissionState::granted;
@@ -54,15 +55,15 @@ std::optional<StartBlocker> AppModel::startBlocker() const {
 void AppModel::requestMicrophone() { impl_->requestMicrophone(); }
 
 void AppModel::Impl::requestMicrophone(const std::function<void()>& then) {
-    request(services.requestMicrophone, state.microphone, then);
+    requestPermission(services.requestMicrophone, state.microphone, then);
 }
 
 void AppModel::requestScreenRecording() {
-    impl_->request(impl_->services.requestScreenRecording, impl_->state.screenRecording);
+    impl_->requestPermission(impl_->services.requestScreenRecording, impl_->state.screenRecording);
 }
 
-void AppModel::Impl::request(const std::function<PermissionState()>& ask, PermissionState& permission,
-                             const std::function<void()>& then) {
+void AppModel::Impl::requestPermission(const std::function<PermissionState()>& ask,
+                                       PermissionState& permission, const std::function<void()>& then) {
     background.run(ask, [this, &permission, then](const std::shared_future<PermissionState>& answer) {
         permission = answer.get();
         changed(Change::readiness);
@@ -94,24 +95,25 @@ void AppModel::Impl::setHasAPIKey(bool hasKey) {
 
 void AppModel::setAPIKey(std::string key, std::function<void(bool)> done) {
     struct Result {
-        bool isDone, hasKey;
+        bool hasWorked; ///< whether the key was stored or removed
+        bool hasKey;
     };
     Impl& impl = *impl_;
+    const auto hasStoredKey =
+        impl.background.cancellable([keychain = impl.keychain] { return keychain.hasStoredAPIKey(); });
     impl.background.run(
         impl.keyringQueue,
-        [keychain = impl.keychain, key = std::move(key),
-         hasKey =
-             impl.background.cancellable([keychain = impl.keychain] { return keychain.hasStoredAPIKey(); })] {
-            const bool isDone = keychain.setAPIKey(key);
-            return Result{isDone, hasKey()};
+        [keychain = impl.keychain, key = std::move(key), hasStoredKey] {
+            const bool hasWorked = keychain.setAPIKey(key);
+            return Result{hasWorked, hasStoredKey()};
         },
         [&impl, done = std::move(done)](const std::shared_future<Result>& result) {
-            const auto [isDone, hasKey] = result.get();
+            const auto [hasWorked, hasKey] = result.get();
             impl.setHasAPIKey(hasKey);
-            if (isDone)
+            if (hasWorked)
                 for (const Text& failure : {L::keychainFailed, L::keyRemovalFailed})
                     impl.dismissError(failure());
-            if (done) done(isDone);
+            if (done) done(hasWorked);
         });
 }
 
@@ -132,9 +134,8 @@ void AppModel::relaunch() {
         showError(L::relaunchFailed());
 }
 
-/// Asks the desktop to open or show something.
-void AppModel::Impl::open(std::function<void(platform::Opener&)> request) {
-    background.run([opener = services.opener, request = std::move(request)] { request(*opener); },
+void AppModel::Impl::showOnDesktop(std::function<void(platform::Opener&)> show) {
+    background.run([opener = services.opener, show = std::move(show)] { show(*opener); },
                    [this](const std::shared_future<void>& result) {
                        try {
                            result.get();
@@ -145,14 +146,15 @@ void AppModel::Impl::open(std::function<void(platform::Opener&)> request) {
 }
 
 void AppModel::openLink(std::string address) {
-    impl_->open([address = std::move(address)](platform::Opener& opener) { opener.openLink(address); });
+    impl_->showOnDesktop(
+        [address = std::move(address)](platform::Opener& opener) { opener.openLink(address); });
 }
 
 // The speech model
 
 WhisperTranscriber::Settings AppModel::Impl::transcriberSettings() const {
     WhisperTranscriber::Settings settings(state.settings, ModelLocator::downloadBase(services.databasePath));
-    settings.bundledBase = services.resources;
+    settings.bundledBase = services.resources; // may hold models shipped with the program
     return settings;
 }
 
@@ -165,39 +167,39 @@ void AppModel::Impl::findModel() {
 void AppModel::prepareModel() {
     Impl& impl = *impl_;
     if (std::exchange(impl.isPreparing, true)) return;
-    const int number = ++impl.preparation;
+    const int preparationNumber = ++impl.latestPreparation;
     impl.changed(Change::readiness);
-    if (state().modelStatus.kind == ModelStatus::Case::failed)
-        impl.setModelStatus(number, {ModelStatus::Case::missing});
+    if (state().modelStatus.kind == ModelStatus::Case::failed) // the last attempt no longer counts
+        impl.setModelStatus(preparationNumber, {ModelStatus::Case::missing});
 
-    const auto onPhase = impl.background.mailbox->receiver([&impl, number](const Phase& phase) {
+    const auto onPhase = impl.background.mailbox->receiver([&impl, preparationNumber](const Phase& phase) {
         const double fraction = std::clamp(phase.fraction, 0.0, 1.0);
         switch (phase.kind) {
         case Phase::Kind::downloading:
-            return impl.setModelStatus(number, {ModelStatus::Case::downloading, fraction});
+            return impl.setModelStatus(preparationNumber, {ModelStatus::Case::downloading, fraction});
         case Phase::Kind::loading:
-            return impl.setModelStatus(number, {ModelStatus::Case::loading});
+            return impl.setModelStatus(preparationNumber, {ModelStatus::Case::loading});
         case Phase::Kind::ready:
-            return impl.setModelStatus(number, {ModelStatus::Case::ready});
+            return impl.setModelStatus(preparationNumber, {ModelStatus::Case::ready});
         }
     });
-    impl.background.run(
-        [transcriber = impl.transcriber, onPhase] { transcriber->prepare(onPhase); },
-        [&impl, number](const std::shared_future<void>& result) {
-            if (number == impl.preparation) impl.isPreparing = false;
-            try {
-                result.get();
-                impl.setModelStatus(number, {ModelStatus::Case::ready});
-            } catch (const std::exception& failure) {
-                impl.setModelStatus(number, {ModelStatus::Case::failed, 0, L::describe(failure)});
-            }
-        });
+    impl.background.run([transcriber = impl.transcriber, onPhase] { transcriber->prepare(onPhase); },
+                        [&impl, preparationNumber](const std::shared_future<void>& result) {
+                            if (preparationNumber == impl.latestPreparation) impl.isPreparing = false;
+                            try {
+                                result.get();
+                                impl.setModelStatus(preparationNumber, {ModelStatus::Case::ready});
+                            } catch (const std::exception& failure) {
+                                impl.setModelStatus(preparationNumber, {.kind = ModelStatus::Case::failed,
+                                                                        .message = L::describe(failure)});
+                            }
+                        });
 }
 
 /// Sets the state of the speech model. Ignores reports from earlier preparations, because the user may have
 /// chosen another model since.
 void AppModel::Impl::setModelStatus(int preparationNumber, ModelStatus status) {
-    if (preparationNumber != preparation || state.modelStatus == status) return;
+    if (preparationNumber != latestPreparation || state.modelStatus == status) return;
     state.modelStatus = std::move(status);
     changed(Change::readiness);
     // Now that the model is ready, errors about it no longer apply. They aren't dismissed earlier, because

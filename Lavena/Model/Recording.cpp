@@ -11,6 +11,7 @@
 
 namespace lavena {
 
+/// `autoApp` is the application whose call starts the recording. It is empty if the user starts it.
 void AppModel::startMeeting(std::optional<std::string> autoApp) {
     Impl& impl = *impl_;
     if (!state().recording.mayStart()) return;
@@ -36,80 +37,82 @@ void AppModel::Impl::createMeeting(const std::optional<std::string>& autoApp) {
         model.setSetupPane(SetupPane::general);
         return model.setSelection(SidebarItem::setup());
     }
-    // Old messages are dismissed before the sources start, so that errors which those report stay visible. A
-    // message about unsaved utterances stays, too.
+    // Dismiss old messages now. If that happened after the sources have started, it could hide an error of a
+    // source. A message about unsaved utterances stays.
     if (unsaved.empty()) model.dismissBanner();
     const platform::Date now = services.loop.now();
-    const double startSeconds = services.loop.steadySeconds();
+    const double steadyStart = services.loop.steadySeconds();
     const std::string title = autoApp ? L::callTitle(model.callAppName(*autoApp), now) : L::meetingTitle(now);
     background.run(
         dataQueue, [store = store, title, now] { return store->createMeeting(title, now); },
-        [this, startSeconds, autoApp](const std::shared_future<Meeting>& meeting) {
+        [this, steadyStart, autoApp](const std::shared_future<Meeting>& meeting) {
             try {
-                startSources(meeting.get(), startSeconds, autoApp);
+                startSources(meeting.get(), steadyStart, autoApp);
             } catch (const std::exception& failure) {
-                startFailed(failure, autoApp);
+                handleStartFailure(failure, autoApp);
             }
         });
 }
 
-void AppModel::Impl::startSources(const Meeting& meeting, double startSeconds,
+void AppModel::Impl::startSources(const Meeting& meeting, double steadyStart,
                                   const std::optional<std::string>& autoApp) {
-    live = LiveMeeting{meeting.id, meeting.startedAt, startSeconds};
+    live = LiveMeeting{meeting.id, meeting.startedAt, steadyStart};
     if (state.settings.identifySpeakers && SpeakerDiarizer::isSupported())
         live->diarization = std::make_shared<MeetingDiarization>(diarization, store, meeting.id);
     // Somebody may have set the computer's clock since the meeting began. So its start is computed again, by
     // the clock as it is now.
-    const platform::Date start = platform::Date::now() - (services.loop.steadySeconds() - startSeconds);
+    const platform::Date start = platform::Date::now() - (services.loop.steadySeconds() - steadyStart);
     const auto pipeline = std::make_shared<TranscriptionPipeline>(
         store, meeting.id, start, transcriber, HallucinationFilter(HallucinationFilter::defaultPhrases()),
         state.settings.echoSuppression, live->diarization ? live->diarization->audio : nullptr);
     live->pipeline = pipeline;
-    state.backlog[meeting.id] = state.echoSuppressed = 0;
+    state.backlog[meeting.id] = 0;
+    state.echoSuppressed = 0;
     state.segmentCounts[meeting.id] = 0; // from now on, utterances are counted as they are reported
 
-    Mailbox& loop = *background.mailbox;
-    pipeline->onSegment = loop.receiver([this](const Segment& segment) { stored(segment); });
-    pipeline->onBacklogChange = loop.receiver([this, id = meeting.id](std::int64_t count) {
+    Mailbox& mailbox = *background.mailbox;
+    pipeline->onSegment = mailbox.receiver([this](const Segment& segment) { handleStoredSegment(segment); });
+    pipeline->onBacklogChange = mailbox.receiver([this, id = meeting.id](std::int64_t count) {
         state.backlog[id] = count;
         changed(Change::recording);
     });
-    pipeline->onEchoSuppressed = loop.receiver([this, id = meeting.id](std::int64_t count) {
-        if (!isLive(id)) return;
+    pipeline->onEchoSuppressed = mailbox.receiver([this, id = meeting.id](std::int64_t count) {
+        if (!isBeingRecorded(id)) return;
         state.echoSuppressed = count;
         changed(Change::recording);
     });
-    pipeline->onError = loop.receiver([this, id = meeting.id](const std::exception_ptr& failure) {
+    pipeline->onError = mailbox.receiver([this, id = meeting.id](const std::exception_ptr& failure) {
         try {
             std::rethrow_exception(failure);
-        } catch (const StoreError& full) {
-            storingFailed(id, full);
-        } catch (const std::exception& lost) {
-            model.showError(L::describe(lost));
+        } catch (const StoreError& error) {
+            handleStoringFailure(id, error);
+        } catch (const std::exception& error) {
+            model.showError(L::describe(error));
         }
     });
     pipeline->onSourceError =
-        loop.receiver([this, id = meeting.id](Speaker speaker, const std::exception_ptr& failure) {
-            if (speaker == Speaker::others) return model.showError(L::systemAudioStopped());
+        mailbox.receiver([this, id = meeting.id](Speaker whoseSound, const std::exception_ptr& failure) {
+            if (whoseSound == Speaker::others) return model.showError(L::systemAudioStopped());
             model.showError(L::describe(failure));
-            if (!isLive(id)) return;
+            if (!isBeingRecorded(id)) return;
             live->microphoneError = L::describe(failure);
-            live->microphoneErrorSeconds = model.meetingTime() - live->startedAt;
+            live->microphoneErrorSeconds = model.steadyNow() - live->startedAt;
         });
 
     background.run([pipeline, sources = services.audioSources] { pipeline->start(sources()); },
                    [this, autoApp](const std::shared_future<void>& result) {
                        try {
                            result.get();
-                           started(autoApp);
+                           handleStart(autoApp);
                        } catch (const std::exception& failure) {
-                           startFailed(failure, autoApp);
+                           handleStartFailure(failure, autoApp);
                        }
                    });
 }
 
 /// Deletes the meeting whose recording couldn't start, and reports why.
-void AppModel::Impl::startFailed(const std::exception& failure, const std::optional<std::string>& autoApp) {
+void AppModel::Impl::handleStartFailure(const std::exception& failure,
+                                        const std::optional<std::string>& autoApp) {
     const auto* capture = dynamic_cast<const AudioCaptureError*>(&failure);
     if (capture && capture->kind == AudioCaptureError::Case::microphoneDenied) {
         state.microphone = PermissionState::denied;
@@ -119,8 +122,9 @@ void AppModel::Impl::startFailed(const std::exception& failure, const std::optio
         state.backlog.erase(failedMeeting->id);
         background.run(
             dataQueue, [store = store, id = failedMeeting->id] { store->deleteMeeting(id); },
-            // If the meeting can't be deleted, the application ends it at its next start.
-            [this, id = failedMeeting->id](const std::shared_future<void>&) { deleted(id); });
+            // If it can't be deleted, it stays in the database. Lavena then ends it at the next start, as
+            // after a crash.
+            [this, id = failedMeeting->id](const std::shared_future<void>&) { handleDeletion(id); });
     }
     setRecording(RecordingState::Case::idle);
     model.showError(L::describe(failure));
@@ -128,31 +132,33 @@ void AppModel::Impl::startFailed(const std::exception& failure, const std::optio
     if (autoApp) notifier.post(L::autoFailedTitle(model.callAppName(*autoApp)), L::describe(failure));
 }
 
-void AppModel::Impl::started(const std::optional<std::string>& autoApp) {
+void AppModel::Impl::handleStart(const std::optional<std::string>& autoApp) {
     setRecording(RecordingState::Case::recording, live->id);
     state.autoRecordingApp = autoApp;
-    scheduleLivePass(live->id);
+    scheduleLiveDiarization(live->id);
     // Keep the computer awake if the user has started the recording: in a meeting around a table, the
     // computer may not be touched for an hour.
     //
-    // During a call, the call's own program does that. If Lavena did it as well, the user couldn't suspend
-    // the computer until the end of the call is noticed, some seconds late.
+    // If a call has started it, the call's own program does that. If Lavena did it as well, the user couldn't
+    // suspend the computer until the end of the call is noticed, some seconds late.
     if (!autoApp)
         background.run(services.stayAwake,
                        [this, id = live->id](const std::shared_future<std::shared_ptr<void>>& wakeLock) {
-                           if (isLive(id)) live->wakeLock = wakeLock.get();
+                           if (isBeingRecorded(id)) live->wakeLock = wakeLock.get();
                        });
     reloadMeetings();
     model.setSelection(SidebarItem{live->id});
     if (!autoApp) return;
     notifier.post(L::autoStartedTitle(model.callAppName(*autoApp)), L::autoStartedBody());
-    if (callDetector.activeCall() != autoApp) model.stopMeeting(StopReason::callEnded);
+    const bool hasCallEnded = callDetector.activeCall() != autoApp; // while the recording was starting
+    if (hasCallEnded) model.stopMeeting(StopReason::callEnded);
 }
 
-void AppModel::Impl::storingFailed(std::int64_t id, const StoreError& failure) {
+void AppModel::Impl::handleStoringFailure(std::int64_t id, const StoreError& failure) {
     unsaved.insert(id);
     state.unsavedReason = L::describe(failure);
-    model.showError(storingError = L::storingFailed(state.unsavedReason));
+    storingError = L::storingFailed(state.unsavedReason);
+    model.showError(storingError);
     changed(Change::recording);
 }
 
@@ -163,12 +169,12 @@ void AppModel::Impl::clearUnsaved(std::int64_t id) {
     changed(Change::recording);
 }
 
-void AppModel::Impl::stored(const Segment& segment) {
-    clearUnsaved(segment.meetingId); // the disk has space again, at least for this one
+void AppModel::Impl::handleStoredSegment(const Segment& segment) {
+    clearUnsaved(segment.meetingId); // if others still can't be stored, that is reported again
     scheduleTranscript(segment.meetingId);
     ++state.segmentCounts[segment.meetingId];
     // The user has spoken since the microphone failed, so it works again and the error no longer applies.
-    if (isLive(segment.meetingId) && segment.speaker == Speaker::me &&
+    if (isBeingRecorded(segment.meetingId) && segment.speaker == Speaker::me &&
         segment.start > live->microphoneErrorSeconds)
         dismissError(live->microphoneError);
     changed(Change::counts);
@@ -177,11 +183,11 @@ void AppModel::Impl::stored(const Segment& segment) {
         return std::tie(a.start, a.id) < std::tie(b.start, b.id);
     };
     auto& segments = state.segments;
-    const auto place = std::ranges::lower_bound(segments, segment, order);
-    // The segment is already there if the meeting was read after it was stored.
-    if (place != segments.end() && place->id == segment.id) return;
-    const auto index = std::size_t(place - segments.begin());
-    segments.insert(place, segment);
+    const auto position = std::ranges::lower_bound(segments, segment, order);
+    // The segment is already there if the meeting was read from the database after this segment was stored.
+    if (position != segments.end() && position->id == segment.id) return;
+    const auto index = std::size_t(position - segments.begin());
+    segments.insert(position, segment);
     notifyObservers([index](AppObserver& observer) { observer.segmentInserted(index); });
 }
 
@@ -190,11 +196,11 @@ void AppModel::Impl::stored(const Segment& segment) {
 void AppModel::stopMeeting(StopReason reason) {
     Impl& impl = *impl_;
     if (!state().recording.isRecording()) return;
-    const platform::Date end = meetingTime();
+    const platform::Date end = steadyNow();
     impl.live->wakeLock.reset(); // the computer may sleep now; transcription goes on afterwards
     const LiveMeeting meeting = *std::exchange(impl.live, std::nullopt);
-    auto endedApp = std::exchange(impl.state.autoRecordingApp, std::nullopt);
-    if (reason != StopReason::callEnded) endedApp.reset();
+    const auto callApp = std::exchange(impl.state.autoRecordingApp, std::nullopt);
+    const auto endedCallApp = reason == StopReason::callEnded ? callApp : std::nullopt;
     impl.state.recording.finishing.insert(meeting.id);
     impl.setRecording(RecordingState::Case::idle);
     impl.background.run(
@@ -202,8 +208,8 @@ void AppModel::stopMeeting(StopReason reason) {
             pipeline->stop();
             pipeline->drain();
         },
-        [&impl, meeting, end, endedApp](const std::shared_future<void>&) {
-            impl.storeEnd(meeting, end, endedApp);
+        [&impl, meeting, end, endedCallApp](const std::shared_future<void>&) {
+            impl.storeEnd(meeting, end, endedCallApp);
         });
 }
 
@@ -212,36 +218,41 @@ void AppModel::setQuitting(bool isAppQuitting) {
     impl_->changed(Change::recording);
 }
 
-void AppModel::notifyOfConsent() { impl_->notifier.post(L::consentTitle(), L::consentNotificationBody()); }
+void AppModel::notifyAboutConsent() { impl_->notifier.post(L::consentTitle(), L::consentNotificationBody()); }
 
-platform::Date AppModel::meetingTime() const {
+platform::Date AppModel::steadyNow() const {
     const auto& live = impl_->live;
     const platform::MainLoop& loop = impl_->services.loop;
-    return live ? live->startedAt + (loop.steadySeconds() - live->startSeconds) : loop.now();
+    if (!live) return loop.now();
+    return live->startedAt + (loop.steadySeconds() - live->steadyStart); // unaffected if the clock is set
 }
 
 /// Stores the meeting's end, and the utterances that couldn't be stored before. Then completes the transcript
-/// file and, if a call has ended the recording, notifies the user.
+/// file. If the recording has ended with its call, `endedCallApp` is the call's application, and the user is
+/// notified.
 ///
 /// If the disk is full, tries again every ten seconds, because the user shouldn't quit until everything is
 /// stored.
 void AppModel::Impl::storeEnd(const LiveMeeting& meeting, platform::Date end,
-                              const std::optional<std::string>& endedApp, bool isRetry) {
+                              const std::optional<std::string>& endedCallApp, bool isRetry) {
     background.run(
         dataQueue,
-        [store = store, ender = meetingEnder(), id = meeting.id, pipeline = meeting.pipeline, end] {
-            ender(id, end);
-            return pipeline->drain() || !store->meeting(id);
+        [store = store, endMeeting = functionToEndMeeting(), id = meeting.id, pipeline = meeting.pipeline,
+         end] {
+            endMeeting(id, end);
+            const bool areAllStored = pipeline->drain();
+            return areAllStored || !store->meeting(id); // a deleted meeting has nothing left to store
         },
         [=, this](const std::shared_future<bool>& result) {
-            if (!isRetry) ended(meeting);
-            reload(meeting.id);
+            if (!isRetry) finishMeeting(meeting);
+            refreshMeeting(meeting.id);
             refreshSpeakers(meeting.id);
             bool isStored = false;
             try {
                 isStored = result.get();
+                // The pipeline doesn't say why utterances couldn't be stored. Usually, the disk is full.
                 if (!isStored && !unsaved.contains(meeting.id))
-                    storingFailed(meeting.id, StoreError(StoreError::Case::full));
+                    handleStoringFailure(meeting.id, StoreError(StoreError::Case::full));
             } catch (const StoreError&) {
                 // The disk is still full: not even the meeting's end could be stored.
             }
@@ -249,18 +260,19 @@ void AppModel::Impl::storeEnd(const LiveMeeting& meeting, platform::Date end,
             if (!isStored) {
                 // The missing utterances may still be stored while the application quits. The next start then
                 // updates the file.
-                markTranscriptOutdated(meeting.id);
-                return background.mailbox->after(pauseSeconds,
-                                                 [=, this] { storeEnd(meeting, end, endedApp, true); });
+                markTranscriptUnfinished(meeting.id);
+                return background.mailbox->after(
+                    pauseSeconds, [=, this] { storeEnd(meeting, end, endedCallApp, /*isRetry=*/true); });
             }
             clearUnsaved(meeting.id);
-            if (isRetry) writeTranscript(meeting.id, false);
-            if (endedApp) notifier.post(L::autoEndedTitle(model.callAppName(*endedApp)), L::autoEndedBody());
+            if (isRetry) writeTranscriptIfEnabled(meeting.id);
+            if (endedCallApp)
+                notifier.post(L::autoEndedTitle(model.callAppName(*endedCallApp)), L::autoEndedBody());
         });
 }
 
-void AppModel::Impl::ended(const LiveMeeting& meeting) {
-    writeTranscript(meeting.id, false);
+void AppModel::Impl::finishMeeting(const LiveMeeting& meeting) {
+    writeTranscriptIfEnabled(meeting.id);
     identifySpeakers(meeting);
     state.recording.finishing.erase(meeting.id);
     state.backlog.erase(meeting.id);

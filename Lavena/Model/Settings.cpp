@@ -7,11 +7,11 @@ namespace lavena {
 
 void AppModel::update(const std::function<void(LavenaSettings&)>& change) {
     Impl& impl = *impl_;
-    LavenaSettings settings = state().settings;
-    change(settings);
-    if (settings == state().settings) return;
-    std::swap(impl.state.settings, settings);
-    const LavenaSettings &now = state().settings, &before = settings;
+    LavenaSettings changed = state().settings;
+    change(changed);
+    if (changed == state().settings) return;
+    const LavenaSettings before = std::exchange(impl.state.settings, std::move(changed));
+    const LavenaSettings& now = state().settings;
     impl.changed(Change::settings);
 
     impl.background.run(
@@ -26,7 +26,7 @@ void AppModel::update(const std::function<void(LavenaSettings&)>& change) {
     impl.transcriber->update(impl.transcriberSettings());
     if (now.autoRecord != before.autoRecord) impl.updateCallMonitor();
     if (now.speechModel != before.speechModel) {
-        ++impl.preparation; // ignores the running preparation
+        ++impl.latestPreparation; // a running preparation is no longer the latest, so its reports are ignored
         impl.isPreparing = false;
         impl.findModel();
     }
@@ -47,7 +47,7 @@ void AppModel::finishOnboarding(bool autoRecord, std::string language, bool chec
         settings.onboardingDone = true;
     });
     hideOnboarding();
-    if (checkUpdates) checkForUpdates(false);
+    if (checkUpdates) checkForUpdates(/*manual=*/false);
 }
 
 void AppModel::hideOnboarding() {

@@ -6,7 +6,7 @@ namespace lavena {
 
 /// Tells the speakers apart while the meeting is being recorded. Each pass covers everything that they have
 /// said so far, so it runs only when there is enough new sound. That is checked every 15 seconds.
-void AppModel::Impl::scheduleLivePass(std::int64_t id) {
+void AppModel::Impl::scheduleLiveDiarization(std::int64_t id) {
     background.mailbox->after(15, [this, id] {
         if (!state.recording.isRecording() || live->id != id || !live->diarization) return;
         background.run([diarization = live->diarization] { return diarization->livePassIfDue(); },
@@ -15,7 +15,7 @@ void AppModel::Impl::scheduleLivePass(std::int64_t id) {
                                refreshSpeakers(id);
                                scheduleTranscript(id);
                            }
-                           scheduleLivePass(id);
+                           scheduleLiveDiarization(id);
                        });
     });
 }
@@ -29,7 +29,7 @@ void AppModel::Impl::identifySpeakers(const LiveMeeting& meeting) {
     if (!meeting.diarization) return freeMemory();
     state.identifyingSpeakers.insert(meeting.id);
     changed(Change::identifying);
-    markTranscriptOutdated(meeting.id);
+    markTranscriptUnfinished(meeting.id);
     background.run([diarization = meeting.diarization] { return diarization->finish(); },
                    [this, freeMemory, id = meeting.id](const std::shared_future<bool>& hasNewTurns) {
                        freeMemory();

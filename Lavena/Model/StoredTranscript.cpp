@@ -17,8 +17,9 @@ std::optional<StoredTranscript> StoredTranscript::read(TranscriptStore& store, s
     if (!meeting) return std::nullopt;
     auto segments = readSegments(store, meetingId);
     auto speakers = store.readSpeakers(meetingId);
-    return StoredTranscript{
-        std::move(*meeting), std::move(segments), {preferredLanguage(), std::move(speakers)}};
+    return StoredTranscript{.meeting = std::move(*meeting),
+                            .segments = std::move(segments),
+                            .formatter = {.language = preferredLanguage(), .speakers = std::move(speakers)}};
 }
 
 } // namespace lavena

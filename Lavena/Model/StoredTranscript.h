@@ -22,7 +22,7 @@ struct StoredTranscript {
 
     /// Returns nothing if there is no such meeting. Throws StoreError.
     static std::optional<StoredTranscript> read(TranscriptStore& store, std::int64_t meetingId);
-    /// Returns the meeting's utterances in reading order. Throws StoreError.
+    /// Returns the meeting's utterances, sorted by start, then by id. Throws StoreError.
     static std::vector<Segment> readSegments(TranscriptStore& store, std::int64_t meetingId);
 
     std::string markdown() const { return formatter.markdown(meeting, segments); }

@@ -21,27 +21,27 @@ using platform::Path;
 
 namespace {
 
-/// The largest number of files that are watched for names. The newest meetings come first.
-constexpr int watchedMeetings = 30;
+/// How many files are watched for speakers' names that people type into them. The newest meetings come first.
+constexpr int maxWatchedFiles = 30;
 
-/// Returns a digest of a file without its speaker section, where people may type names.
-std::string digest(std::string_view file) {
+/// Returns a digest of a file's text without its speaker section, where people may type names.
+std::string digest(std::string_view fileText) {
     constexpr std::string_view byteOrderMark = "\uFEFF"; // some editors add it
-    if (file.starts_with(byteOrderMark)) file.remove_prefix(byteOrderMark.size());
-    return platform::Digest::hex(platform::Digest::Kind::sha1, SpeakerSection::transcriptPart(file));
+    if (fileText.starts_with(byteOrderMark)) fileText.remove_prefix(byteOrderMark.size());
+    return platform::Digest::hex(platform::Digest::Kind::sha1, SpeakerSection::transcriptPart(fileText));
 }
 
 /// Remembers that Lavena wrote a file with this digest, so that later it isn't taken for the user's own text.
 void rememberVersion(const std::string& version, TranscriptRecord& record) {
-    std::erase(record.versions, version); // if it is there already, it moves to the end
-    record.versions.push_back(version);
+    std::erase(record.versions, version);
+    record.versions.push_back(version); // the last one is the latest, which is remembered longest
 }
 
-/// Returns the meeting with the time zone in which its file was created. So the times in the file stay the
+/// Returns the meeting with the UTC offset in which its file was created. So the times in the file stay the
 /// same when the computer moves to another time zone.
 ///
-/// If the computer is still in that time zone, the offset stays empty. Then the times follow daylight saving
-/// time, which may begin or end during the meeting.
+/// If the computer's time zone has the same offset, `offsetSeconds` stays empty. Then the times follow
+/// daylight saving time, which may begin or end during the meeting.
 Meeting withRecordedOffset(Meeting meeting, const TranscriptRecord& record) {
     if (record.offsetSeconds != platform::calendar::local(meeting.startedAt).offsetSeconds)
         meeting.offsetSeconds = record.offsetSeconds;
@@ -57,8 +57,8 @@ TranscriptKeeper::TranscriptKeeper(std::shared_ptr<TranscriptStore> store)
 
 std::optional<Path> TranscriptKeeper::find(const Meeting& meeting, const Path& folder) const {
     const TranscriptRecord record = records_.find(meeting);
-    if (const Path last = folder / record.file.filename(); last.has_filename() && files::exists(last))
-        return last;
+    const bool hadFile = record.file.has_filename();
+    if (const Path last = folder / record.file.filename(); hadFile && files::exists(last)) return last;
     const Path named = TranscriptFiles::file(withRecordedOffset(meeting, record), folder);
     return files::exists(named) ? std::optional(named) : std::nullopt;
 }
@@ -66,9 +66,9 @@ std::optional<Path> TranscriptKeeper::find(const Meeting& meeting, const Path& f
 /// Returns whether Lavena wrote this text and nobody has changed it, except for the speaker section. Usually,
 /// its digest is in the record. In a folder that was copied from another computer there is no record, so the
 /// text is compared with the stored transcript and, if they are equal, added to the record.
-bool TranscriptKeeper::wasWrittenByLavena(std::string_view file, const Meeting& meeting,
+bool TranscriptKeeper::wasWrittenByLavena(std::string_view fileText, const Meeting& meeting,
                                           TranscriptRecord& record) {
-    const std::string version = digest(file);
+    const std::string version = digest(fileText);
     if (std::ranges::find(record.versions, version) != record.versions.end()) return true;
     auto transcript = StoredTranscript::read(*store_, meeting.id);
     if (!transcript) return false;
@@ -81,21 +81,23 @@ bool TranscriptKeeper::wasWrittenByLavena(std::string_view file, const Meeting& 
     return isStored;
 }
 
-TranscriptKeeper::Owner TranscriptKeeper::ownerOf(std::string_view file, const Meeting& meeting,
-                                                  TranscriptRecord& record) {
-    if (wasWrittenByLavena(file, meeting, record) && !SpeakerSection::hasNotes(file)) return Owner::lavena;
-    if (record.lacksEnd && record.file.empty())
-        return Owner::stranger; // the meeting's own file doesn't exist yet
-    const bool lacksEnd = record.lacksEnd || TranscriptFormatter::lacksEnd(file);
-    return lacksEnd && !meeting.isOngoing() ? Owner::userPartial : Owner::user;
+TranscriptKeeper::FileKind TranscriptKeeper::kindOf(std::string_view fileText, const Meeting& meeting,
+                                                    TranscriptRecord& record) {
+    if (wasWrittenByLavena(fileText, meeting, record) && !SpeakerSection::hasNotes(fileText))
+        return FileKind::unedited;
+    const bool hasNoFileYet = record.lacksEnd && record.file.empty();
+    if (hasNoFileYet) return FileKind::unrelated; // it only happens to have the name of the meeting's file
+    // While the meeting goes on, its file can't have more than the beginning.
+    const bool lacksEnd = record.lacksEnd || TranscriptFormatter::lacksEnd(fileText);
+    return lacksEnd && !meeting.isOngoing() ? FileKind::editedPartial : FileKind::edited;
 }
 
 /// Returns the file's text. Also records that this is the meeting's file, because it can't be found by its
 /// name after the meeting's title or time zone has changed.
-std::string TranscriptKeeper::examine(const Path& file, const Meeting& meeting) {
+std::string TranscriptKeeper::readAndRecord(const Path& file, const Meeting& meeting) {
     TranscriptRecord record = records_.find(meeting);
     std::string text = files::readIfPossible(file);
-    if (ownerOf(text, meeting, record) != Owner::stranger) record.file = file;
+    if (kindOf(text, meeting, record) != FileKind::unrelated) record.file = file;
     records_.set(record);
     return text;
 }
@@ -115,34 +117,38 @@ TranscriptKeeper::Result TranscriptKeeper::write(std::int64_t meetingId, const P
     meeting = withRecordedOffset(meeting, record);
 
     Path file = find(meeting, folder).value_or(TranscriptFiles::file(meeting, folder));
-    auto found = files::readIfPresent(file);
-    const Owner owner = found ? ownerOf(*found, meeting, record) : Owner::lavena;
-    records_.set(record); // before the new names are stored, because they change the transcript
-    const bool hadNewNames = found && owner != Owner::stranger &&
-                             store_->setSpeakerNames(meetingId, SpeakerSection::names(*found));
+    auto oldText = files::readIfPresent(file);
+    const FileKind kind = oldText ? kindOf(*oldText, meeting, record) : FileKind::unedited;
+    // kindOf() may have recognised the text by comparing it with the stored transcript, and noted it in the
+    // record. Store that now: new names change the transcript, so after a crash the comparison would fail.
+    records_.set(record);
+    const bool hadNewNames = oldText && kind != FileKind::unrelated &&
+                             store_->setSpeakerNames(meetingId, SpeakerSection::names(*oldText));
     if (hadNewNames) transcript->formatter.speakers.names = store_->speakerNames(meetingId);
 
-    if (owner == Owner::userPartial || owner == Owner::stranger) {
-        // The complete transcript gets another file. The name begins with the start time, which is moved by a
-        // second until no file has that name.
-        while (files::exists(file = TranscriptFiles::file(meeting, folder))) {
+    if (kind == FileKind::editedPartial || kind == FileKind::unrelated) {
+        // The complete transcript gets another file. The name begins with the start time in the recorded UTC
+        // offset. That grows by a second until no file has the name.
+        file = TranscriptFiles::file(meeting, folder);
+        while (files::exists(file)) {
             ++record.offsetSeconds;
             meeting = withRecordedOffset(meeting, record);
+            file = TranscriptFiles::file(meeting, folder);
         }
         record.file.clear(); // the new file doesn't exist yet
-        found.reset();
+        oldText.reset();
     }
-    if (owner != Owner::user) {
-        const std::string text = transcript->markdown();
-        rememberVersion(digest(text), record);
+    if (kind != FileKind::edited) {
+        const std::string newText = transcript->markdown();
+        rememberVersion(digest(newText), record);
         records_.set(record); // stored first: after a crash, both the old and the new text are known
-        const auto written = found == text ? file : TranscriptFiles::write(text, file, found);
+        const auto written = oldText == newText ? file : TranscriptFiles::write(newText, file, oldText);
         if (!written) return {file, hadNewNames}; // somebody has just saved it: retry later
         file = *written;
         record.lacksEnd = meeting.isOngoing();
     }
     record.file = TranscriptFiles::rename(file, meeting);
-    // On a slow disk, writing takes a while. If the meeting was renamed meanwhile, the file isn't finished.
+    // On a slow disk, writing takes a while. If the meeting was renamed meanwhile, the file must be, too.
     const auto now = store_->meeting(meetingId);
     record.isUnfinished = meeting.isOngoing() || (now && now->title != meeting.title);
     records_.set(record);
@@ -151,26 +157,29 @@ TranscriptKeeper::Result TranscriptKeeper::write(std::int64_t meetingId, const P
 
 TranscriptKeeper::Result TranscriptKeeper::update(std::int64_t meetingId, const Path& folder) {
     const auto meeting = store_->meeting(meetingId);
+    // For a deleted meeting, write() only forgets the file.
     if (!meeting || find(*meeting, folder)) return write(meetingId, folder);
     TranscriptRecord record = records_.find(*meeting);
     if (!record.wasIn(folder)) return record.isUnfinished ? write(meetingId, folder) : Result();
-    // The file isn't where it was. Usually the user has deleted it, so it isn't written again. But if its
-    // whole folder is missing, the disk may come back, and the file stays unfinished. If the file is there
-    // but can't be read, readIfPresent() throws.
-    record.isUnfinished = !files::isFolder(folder) || files::readIfPresent(record.file);
+    // The file isn't where it was. Usually the user has deleted it, so it isn't written again. But it may be
+    // on a disk that comes back later, or has come back since find() looked for it. Then it stays unfinished,
+    // and the next update tries again.
+    const bool isFolderMissing = !files::isFolder(folder);
+    const bool isFileBack = !isFolderMissing && files::readIfPresent(record.file); // throws if unreadable
+    record.isUnfinished = isFolderMissing || isFileBack;
     records_.set(record);
     return {};
 }
 
 TranscriptKeeper::Result TranscriptKeeper::rename(const Meeting& before, const Path& folder) {
     // Records which file it is, while it can still be found by its old name.
-    if (const auto file = find(before, folder)) examine(*file, before);
+    if (const auto file = find(before, folder)) readAndRecord(*file, before);
     return update(before.id, folder);
 }
 
 void TranscriptKeeper::markFileNeeded(std::int64_t meetingId) {
-    if (const auto meeting = store_->meeting(meetingId); meeting && !records_.markFileNeeded(*meeting))
-        throw StoreError(StoreError::Case::full);
+    const auto meeting = store_->meeting(meetingId);
+    if (meeting && !records_.markFileNeeded(*meeting)) throw StoreError(StoreError::Case::full);
 }
 
 std::vector<std::int64_t> TranscriptKeeper::unfinishedMeetings() {
@@ -186,23 +195,26 @@ std::vector<std::int64_t> TranscriptKeeper::unfinishedMeetings() {
 
 std::vector<std::int64_t> TranscriptKeeper::changedMeetings(const std::vector<Meeting>& meetings,
                                                             const Path& folder) {
-    // A file is watched if its meeting has speakers, who can be named. Among the five newest meetings, the
-    // files of all that are over are watched, because an editor may still have an old version open.
+    // A file is watched if its meeting has speakers, who can be named. Those of the five newest meetings are
+    // watched in any case once the meeting is over. An editor may still have an old version of such a file
+    // open, and save it over the complete transcript.
     const auto isWatched = [&, ids = store_->diarizedMeetingIds()](const Meeting& meeting) {
-        return ids.contains(meeting.id) || (!meeting.isOngoing() && &meeting - meetings.data() < 5);
+        const bool isAmongNewest = &meeting - meetings.data() < 5;
+        return ids.contains(meeting.id) || (isAmongNewest && !meeting.isOngoing());
     };
-    std::vector<std::int64_t> found;
+    std::vector<std::int64_t> changed;
     for (const Meeting& meeting :
-         meetings | std::views::filter(isWatched) | std::views::take(watchedMeetings)) {
+         meetings | std::views::filter(isWatched) | std::views::take(maxWatchedFiles)) {
         platform::checkCancellation(); // on a slow disk, each file takes a while
         const auto file = find(meeting, folder);
         if (!file || !hasChanged(*file)) continue;
-        const std::string text = examine(*file, meeting);
-        if (!changedNames(SpeakerSection::names(text), store_->speakerNames(meeting.id)).empty() ||
-            (!meeting.isOngoing() && TranscriptFormatter::lacksEnd(text))) // an old version
-            found.push_back(meeting.id);
+        const std::string text = readAndRecord(*file, meeting);
+        const bool hasNewNames =
+            !changedNames(SpeakerSection::names(text), store_->speakerNames(meeting.id)).empty();
+        const bool isOldVersion = !meeting.isOngoing() && TranscriptFormatter::lacksEnd(text);
+        if (hasNewNames || isOldVersion) changed.push_back(meeting.id);
     }
-    return found;
+    return changed;
 }
 
 /// Returns whether the file has changed since this function last examined it.

@@ -17,12 +17,12 @@ namespace lavena {
 
 class TranscriptStore;
 
-/// Writes a text file for each meeting and keeps it up to date. People may type the speakers' names into the
-/// file: the keeper then stores them.
+/// Writes a transcript file for each meeting and keeps it up to date. People may type the speakers' names
+/// into the file: the keeper then stores the names in the database.
 ///
-/// If somebody changes more than the names, the file is theirs from then on. It is still read, and renamed
-/// with the meeting, but never written again. If such a file has only the beginning of a call, the complete
-/// transcript gets a second file.
+/// If somebody changes more than the names, the file is theirs from then on: the keeper still reads it, and
+/// renames it with the meeting, but never writes it again. If such a file has only the beginning of a call,
+/// the keeper writes the complete transcript into a second file.
 ///
 /// Use it from one thread at a time unless stated otherwise. Every function may have to wait for a slow disk.
 class TranscriptKeeper {
@@ -34,23 +34,22 @@ public:
 
     struct Result {
         std::optional<platform::Path> file; ///< empty if the meeting has no file
-        bool hadNewNames = false;           ///< whether new names were found in the file and stored
+        bool hadNewNames = false;           ///< whether people had typed names into it, which are now stored
     };
-    /// Imports new names, writes the file, and names it after the meeting's title. Creates no file for a
-    /// meeting without utterances. Throws platform::FileError and StoreError; the file then usually counts as
-    /// unfinished.
+    /// Reads the speakers' names that people have typed into the file, and stores them in the database. Then
+    /// writes the file, and names it after the meeting's title. Creates no file for a meeting without
+    /// utterances. Throws platform::FileError and StoreError; the file then usually counts as unfinished.
     Result write(std::int64_t meetingId, const platform::Path& folder);
-    /// Like write(), but creates a missing file only if it is unfinished, and never one that the user has
-    /// deleted.
+    /// Does the same as write() if the meeting's file exists or is still to be created. A file that the user
+    /// has deleted isn't created again.
     Result update(std::int64_t meetingId, const platform::Path& folder);
-    /// Like update(), for a meeting that has just been renamed. `before` still has the old title.
+    /// Does the same as update(), for a meeting that has just been renamed. `before` still has the old title.
     Result rename(const Meeting& before, const platform::Path& folder);
 
     /// Records that the meeting needs a file, so that it gets one even after a crash. Thread-safe. Throws
     /// StoreError, also if the disk is full.
     void markFileNeeded(std::int64_t meetingId);
-    /// Records that the meeting's file, if it has one, is outdated. It is then updated even after a crash.
-    /// Thread-safe.
+    /// Records that the meeting's file, if any, must be written again, even after a crash. Thread-safe.
     void markUnfinished(std::int64_t meetingId, const platform::Path& folder) {
         records_.markUnfinished(meetingId, folder);
     }
@@ -59,9 +58,9 @@ public:
     /// Forgets the file of a deleted meeting, but doesn't delete it.
     void forget(std::int64_t meetingId) { records_.remove(meetingId); }
 
-    /// Returns the meetings whose files must be written again, because somebody has saved the file. Either it
-    /// has new names, or an editor has replaced the complete transcript with an old version that it still had
-    /// open.
+    /// Looks for transcript files that somebody has edited, and returns the meetings for which write() must
+    /// be called: people have typed new speakers' names into the file, or an editor has saved an old version
+    /// over the complete transcript.
     ///
     /// Reads only the files of the newest meetings, and only if they have changed since the last call. Skips
     /// those that can't be read. Throws StoreError.
@@ -69,17 +68,17 @@ public:
                                               const platform::Path& folder);
 
 private:
-    /// Who owns the file that was found for a meeting.
-    enum class Owner {
-        lavena,      ///< nobody has changed more than the speakers' names
-        user,        ///< somebody has changed more than the names
-        userPartial, ///< as `user`, but the file has only the beginning of the call
-        stranger,    ///< another file, which already had the name of the meeting's file
+    /// What the file that was found for a meeting turns out to be.
+    enum class FileKind {
+        unedited,      ///< Lavena's own text: nobody has changed more than the speakers' names
+        edited,        ///< somebody has changed more, so Lavena never writes it again
+        editedPartial, ///< as `edited`, but it has only the beginning of the call
+        unrelated,     ///< another file, which happens to have the name that the meeting's file would get
     };
 
-    bool wasWrittenByLavena(std::string_view file, const Meeting& meeting, TranscriptRecord& record);
-    Owner ownerOf(std::string_view file, const Meeting& meeting, TranscriptRecord& record);
-    std::string examine(const platform::Path& file, const Meeting& meeting);
+    bool wasWrittenByLavena(std::string_view fileText, const Meeting& meeting, TranscriptRecord& record);
+    FileKind kindOf(std::string_view fileText, const Meeting& meeting, TranscriptRecord& record);
+    std::string readAndRecord(const platform::Path& file, const Meeting& meeting);
     bool hasChanged(const platform::Path& file);
 
     const std::shared_ptr<TranscriptStore> store_;

@@ -14,8 +14,8 @@ using platform::Path;
 
 namespace {
 
-/// Describes why a file couldn't be written. Names its folder but not the file, because the file's name
-/// contains the meeting's title: the last message shown goes into the report for support.
+/// Describes why a file couldn't be written. Leaves out the file's name, because that contains the meeting's
+/// title: the last message shown gets into the report for support, and titles mustn't.
 std::string reason(const std::exception& failure, const Path& folder) {
     if (const auto* known = dynamic_cast<const platform::FileError*>(&failure))
         return L::describe(platform::FileError("write", folder, known->number));
@@ -24,24 +24,21 @@ std::string reason(const std::exception& failure, const Path& folder) {
 
 } // namespace
 
-// The files that the application keeps
+// The transcript files that the application writes
 
-/// Runs a query on the user's folders in the background, because they may be on a slow or hanging disk. Calls
-/// `then` with the answer, or with nothing if there is none after a second.
-void AppModel::Impl::queryFolder(std::function<std::optional<Path>()> question, FileReceiver then) {
+void AppModel::Impl::findPath(std::function<std::optional<Path>()> find, FileReceiver then) {
     const auto receiver = std::make_shared<FileReceiver>(std::move(then));
     const auto answer = [receiver](const std::optional<Path>& path) {
-        if (const auto receive = std::exchange(*receiver, nullptr)) receive(path);
+        if (const auto receive = std::exchange(*receiver, nullptr)) receive(path); // only the first time
     };
-    background.run(std::move(question),
+    background.run(std::move(find),
                    [answer](const std::shared_future<std::optional<Path>>& path) { answer(path.get()); });
     background.mailbox->after(1, [answer] { answer(std::nullopt); });
 }
 
-/// Calls `then` with the folder in which a dialog starts: this one, its nearest existing parent, or home.
-void AppModel::Impl::findDialogFolder(Path folder, const std::function<void(const Path&)>& then) {
-    queryFolder(
-        [folder = std::move(folder)]() mutable -> std::optional<Path> {
+void AppModel::Impl::findInitialFolder(Path wanted, const std::function<void(const Path&)>& then) {
+    findPath(
+        [folder = std::move(wanted)]() mutable -> std::optional<Path> {
             while (!platform::files::exists(folder) && folder.has_relative_path())
                 folder = folder.parent_path();
             return folder;
@@ -49,37 +46,44 @@ void AppModel::Impl::findDialogFolder(Path folder, const std::function<void(cons
         [then](const std::optional<Path>& start) { then(start.value_or(platform::folders::home())); });
 }
 
-/// Returns a function with which a task ends a meeting. If transcripts are saved as files, it first records
-/// that the meeting needs one, so that the file is written even after a crash.
-std::function<void(std::int64_t id, platform::Date end)> AppModel::Impl::meetingEnder() const {
-    return [store = store, keeper = keeper,
-            isSaved = state.settings.saveTranscriptFiles](std::int64_t id, platform::Date end) {
-        if (isSaved) keeper->markFileNeeded(id);
+/// If transcripts are saved as files, the function first records that the meeting needs one, so that the file
+/// is written even after a crash.
+std::function<void(std::int64_t id, platform::Date end)> AppModel::Impl::functionToEndMeeting() const {
+    return [store = store, files = transcriptFiles,
+            savesFiles = state.settings.saveTranscriptFiles](std::int64_t id, platform::Date end) {
+        if (savesFiles) files->markFileNeeded(id);
         store->endMeeting(id, end);
     };
 }
 
-/// Writes the meeting's transcript file. Without `force`, does so only if the settings say that files are
-/// saved. `then` receives the file, or nothing if the meeting has none or it can't be written.
-void AppModel::Impl::writeTranscript(std::int64_t id, bool force, const FileReceiver& then) {
+/// Writes the meeting's transcript file if the settings say that files are saved.
+void AppModel::Impl::writeTranscriptIfEnabled(std::int64_t id) {
     scheduledWrites.erase(id);
-    if (!force && !state.settings.saveTranscriptFiles) return;
-    const Path folder = state.settings.transcriptFolderURL();
+    if (state.settings.saveTranscriptFiles) writeTranscript(id);
+}
+
+/// Writes the meeting's transcript file, and stores the speakers' names that people have typed into it.
+/// `then` receives the file, or nothing if the meeting has none or it can't be written.
+void AppModel::Impl::writeTranscript(std::int64_t id, const FileReceiver& then) {
+    scheduledWrites.erase(id);
+    const Path folder = transcriptFolder();
     writing.insert(id);
     background.run(
-        fileQueue, [keeper = keeper, id, folder] { return keeper->write(id, folder); },
+        fileQueue, [files = transcriptFiles, id, folder] { return files->write(id, folder); },
         [this, id, folder, then](const KeeperResult& result) {
             writing.erase(id);
-            const auto file = written(id, folder, result);
+            const auto file = handleWriteResult(id, folder, result);
             if (then) then(file);
         });
 }
 
 /// Updates the meeting's transcript file. Does not recreate it if the user has deleted it.
 void AppModel::Impl::updateTranscript(std::int64_t id, bool isRetry) {
-    const Path folder = state.settings.transcriptFolderURL();
-    const auto update = [keeper = keeper, id, folder] { return keeper->update(id, folder); };
-    const auto done = [=, this](const KeeperResult& result) { written(id, folder, result, isRetry); };
+    const Path folder = transcriptFolder();
+    const auto update = [files = transcriptFiles, id, folder] { return files->update(id, folder); };
+    const auto done = [=, this](const KeeperResult& result) {
+        handleWriteResult(id, folder, result, isRetry);
+    };
     if (isRetry)
         // Quitting doesn't wait for a retry, because the next start tries again.
         background.run(fileQueue, background.cancellable(update), done);
@@ -87,18 +91,17 @@ void AppModel::Impl::updateTranscript(std::int64_t id, bool isRetry) {
         background.run(fileQueue, update, done);
 }
 
-/// Marks the file as outdated, so that it is updated at the next start at the latest.
-void AppModel::Impl::markTranscriptOutdated(std::int64_t id) {
+/// Marks the file as unfinished, so that it is updated at the next start at the latest.
+void AppModel::Impl::markTranscriptUnfinished(std::int64_t id) {
     // Done in the queue, after the write at the meeting's end, which would remove the mark.
-    fileQueue.add([keeper = keeper, id, folder = state.settings.transcriptFolderURL()] {
-        keeper->markUnfinished(id, folder);
-    });
+    fileQueue.add(
+        [files = transcriptFiles, id, folder = transcriptFolder()] { files->markUnfinished(id, folder); });
 }
 
 /// Handles the result of writing, updating or renaming a transcript file. Usually shows a failure, unless
 /// this was only a retry. Returns the file, or nothing if there is none or something failed.
-std::optional<Path> AppModel::Impl::written(std::int64_t id, const Path& folder, const KeeperResult& result,
-                                            bool isRetry) {
+std::optional<Path> AppModel::Impl::handleWriteResult(std::int64_t id, const Path& folder,
+                                                      const KeeperResult& result, bool isRetry) {
     try {
         const auto& [file, hadNewNames] = result.get();
         if (hadNewNames) refreshSpeakers(id);
@@ -109,22 +112,23 @@ std::optional<Path> AppModel::Impl::written(std::int64_t id, const Path& folder,
     } catch (const std::exception& failure) {
         if (isRetry) return std::nullopt;
         writingError = L::transcriptFileFailed(folder.string(), reason(failure, folder));
-        // A message that utterances are waiting for the same disk is more important.
+        // If utterances can't be saved either, a message already says so. That one is more important.
         if (unsaved.empty()) model.showError(writingError);
     }
     return std::nullopt;
 }
 
 /// Writes the meeting's file in ten seconds. Until then, further requests do nothing, because that write
-/// includes their changes. If the file is still being written by then, waits another ten seconds.
+/// includes their changes. If an earlier write is still running by then, waits another ten seconds.
 void AppModel::Impl::scheduleTranscript(std::int64_t id) {
     if (!state.settings.saveTranscriptFiles || scheduledWrites.contains(id)) return;
-    const double due = scheduledWrites[id] = services.loop.steadySeconds() + 10;
+    const double due = services.loop.steadySeconds() + 10;
+    scheduledWrites[id] = due;
     background.mailbox->after(10, [this, id, due] {
         const auto scheduled = scheduledWrites.find(id);
         if (scheduled == scheduledWrites.end() || scheduled->second != due) return; // written meanwhile
         scheduledWrites.erase(scheduled);
-        writing.contains(id) ? scheduleTranscript(id) : writeTranscript(id, false);
+        writing.contains(id) ? scheduleTranscript(id) : writeTranscriptIfEnabled(id);
     });
 }
 
@@ -134,7 +138,7 @@ void AppModel::Impl::finishTranscripts(bool isRetry) {
     const auto scheduleNext = [this] { background.mailbox->after(60, [this] { finishTranscripts(true); }); };
     if (!state.settings.saveTranscriptFiles) return scheduleNext();
     background.run(fileQueue,
-                   background.cancellable([keeper = keeper] { return keeper->unfinishedMeetings(); }),
+                   background.cancellable([files = transcriptFiles] { return files->unfinishedMeetings(); }),
                    [=, this](const std::shared_future<std::vector<std::int64_t>>& meetings) {
                        try {
                            for (const std::int64_t id : meetings.get()) updateTranscript(id, isRetry);
@@ -145,18 +149,20 @@ void AppModel::Impl::finishTranscripts(bool isRetry) {
                    });
 }
 
-/// Every three seconds, looks for transcript files into which people have typed names, and imports these.
+/// Every three seconds, looks for transcript files into which people have typed speakers' names, and imports
+/// the names.
 void AppModel::Impl::importFileChanges() {
     const auto scheduleNext = [this] { background.mailbox->after(3, [this] { importFileChanges(); }); };
     if (!state.settings.saveTranscriptFiles) return scheduleNext();
     background.run(fileQueue,
-                   background.cancellable([keeper = keeper, meetings = state.meetings,
-                                           folder = state.settings.transcriptFolderURL()] {
-                       return keeper->changedMeetings(meetings, folder);
-                   }),
+                   background.cancellable(
+                       [files = transcriptFiles, meetings = state.meetings, folder = transcriptFolder()] {
+                           return files->changedMeetings(meetings, folder);
+                       }),
                    [this, scheduleNext](const std::shared_future<std::vector<std::int64_t>>& meetings) {
                        try {
-                           for (const std::int64_t id : meetings.get()) writeTranscript(id, false);
+                           // Writing a file also imports its names.
+                           for (const std::int64_t id : meetings.get()) writeTranscriptIfEnabled(id);
                        } catch (const StoreError&) {
                            // Retried in three seconds.
                        }
@@ -168,40 +174,40 @@ void AppModel::findTranscriptFile(std::int64_t id, std::function<void(const std:
     const auto& meetings = state().meetings;
     const auto meeting = std::ranges::find(meetings, id, &Meeting::id);
     if (meeting == meetings.end()) return then(std::nullopt);
-    impl_->queryFolder(
-        [keeper = impl_->keeper, meeting = *meeting, folder = state().settings.transcriptFolderURL()] {
-            return keeper->find(meeting, folder);
-        },
-        std::move(then));
+    impl_->findPath([files = impl_->transcriptFiles, meeting = *meeting,
+                     folder = impl_->transcriptFolder()] { return files->find(meeting, folder); },
+                    std::move(then));
 }
 
 void AppModel::revealTranscriptFile(std::int64_t id) {
-    impl_->writeTranscript(id, true, [this](const std::optional<Path>& file) {
+    // Write the file first, even if the settings say that none are saved.
+    impl_->writeTranscript(id, [this](const std::optional<Path>& file) {
         if (!file) return showTranscriptFolder();
-        impl_->open([file = *file](platform::Opener& opener) { opener.show(file); });
+        impl_->showOnDesktop([file = *file](platform::Opener& opener) { opener.show(file); });
     });
 }
 
 void AppModel::showTranscriptFolder() {
-    impl_->open([folder = state().settings.transcriptFolderURL()](platform::Opener& opener) {
+    impl_->showOnDesktop([folder = impl_->transcriptFolder()](platform::Opener& opener) {
         platform::files::createFolder(folder);
         opener.open(folder);
     });
 }
 
 void AppModel::showDataFolder() {
-    impl_->open([folder = databasePath().parent_path()](platform::Opener& opener) { opener.show(folder); });
+    impl_->showOnDesktop(
+        [folder = databasePath().parent_path()](platform::Opener& opener) { opener.show(folder); });
 }
 
 void AppModel::chooseTranscriptFolder() {
-    impl_->findDialogFolder(state().settings.transcriptFolderURL(), [this](const Path& start) {
+    impl_->findInitialFolder(impl_->transcriptFolder(), [this](const Path& start) {
         impl_->services.askForFolder(start, [this](const Path& folder) {
             update([&](LavenaSettings& settings) { settings.transcriptFolder = folder.string(); });
         });
     });
 }
 
-// Copies for the user
+// Exporting and copying transcripts
 
 void AppModel::exportMarkdown() {
     if (!state().meeting) return;
@@ -209,7 +215,8 @@ void AppModel::exportMarkdown() {
     using platform::text::replacing;
     const std::string name = replacing(replacing(meeting.title, ":", "-"), "/", "-") + ".md";
     const auto save = [this, id = meeting.id](const Path& file) {
-        const Path folder = impl_->exportFolder = file.parent_path();
+        const Path folder = file.parent_path();
+        impl_->exportFolder = folder;
         impl_->background.run(
             [store = impl_->store, id, file] {
                 if (const auto transcript = StoredTranscript::read(*store, id))
@@ -223,7 +230,7 @@ void AppModel::exportMarkdown() {
                 }
             });
     };
-    impl_->findDialogFolder(impl_->exportFolder, [this, name, save](const Path& start) {
+    impl_->findInitialFolder(impl_->exportFolder, [this, name, save](const Path& start) {
         impl_->services.askForFile(start / name, save);
     });
 }

@@ -13,7 +13,7 @@ namespace lavena {
 /// hours.
 void AppModel::Impl::checkForUpdatesWhenDue() {
     if (state.settings.onboardingDone && state.settings.updateCheckDue(services.loop.now()))
-        model.checkForUpdates(false);
+        model.checkForUpdates(/*manual=*/false);
     background.mailbox->after(6 * 3600, [this] { checkForUpdatesWhenDue(); });
 }
 
@@ -90,14 +90,14 @@ DiagnosticsInfo AppModel::diagnostics() const {
     const std::string machine = platform::host::machineModel();
     return {
         .appVersion = LAVENA_VERSION,
-        .build = "dev",
-        .macOS = platform::host::systemName(),
+        .build = "dev",                        // Lavena has versions, but no build numbers
+        .macOS = platform::host::systemName(), // the operating system, whichever it is
         .hardware = machine.empty() ? "unknown" : machine,
         .speechModel = settings.speechModel,
         .modelStatus = describe(state().modelStatus),
         .language = settings.language,
         .microphone = describe(state().microphone),
-        .systemAudio = describe(state().screenRecording),
+        .systemAudio = describe(state().screenRecording), // the permission for other programs' sound
         .autoRecord = settings.autoRecord,
         .autoAppsCount = int(settings.autoApps.size()),
         .identifySpeakers = settings.identifySpeakers,
@@ -108,9 +108,10 @@ DiagnosticsInfo AppModel::diagnostics() const {
 }
 
 void AppModel::openThirdPartyNotices() {
-    impl_->open([notices = impl_->services.resources / "ThirdPartyNotices.txt"](platform::Opener& opener) {
-        platform::files::exists(notices) ? opener.open(notices) : opener.openLink(WebPages::product());
-    });
+    impl_->showOnDesktop(
+        [notices = impl_->services.resources / "ThirdPartyNotices.txt"](platform::Opener& opener) {
+            platform::files::exists(notices) ? opener.open(notices) : opener.openLink(WebPages::product());
+        });
 }
 
 } // namespace lavena

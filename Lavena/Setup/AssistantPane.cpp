@@ -16,7 +16,7 @@ namespace lavena {
 using platform::text::Space;
 using platform::text::trimmed;
 using Style::Colour;
-using Style::step;
+using Style::step; // a quarter of a text line's height
 
 namespace {
 
@@ -37,11 +37,12 @@ AssistantPane::AssistantPane(AppModel& model) : Pane(model) {
     addProgram();
 }
 
-bool AssistantPane::usesProgram() const { return settings().engine() != ChatEngine::api; }
+bool AssistantPane::usesLocalProgram() const { return settings().engine() != ChatEngine::api; }
 
 void AssistantPane::addProvider() {
     auto* section = addSection(L::assistant());
     auto* apiName = new LineLabel(L::engineName(ChatEngine::api), Colour::secondaryText);
+    // Shown instead of the choice below until the user allows local programs.
     auto* fixedRow = section->add(new CardRow(L::provider(), {}, apiName));
     std::vector<std::string> engines;
     for (const ChatEngine engine : allChatEngines) engines.emplace_back(rawValue(engine));
@@ -66,15 +67,15 @@ void AssistantPane::addProvider() {
         fixedRow->setVisible(!isAllowed);
         choiceRow->setVisible(isAllowed);
         choice->choose(rawValue(settings().engine()));
-        section->setFooter(usesProgram() ? L::engineHelp()
-                           : isAllowed   ? L::apiHelpShort()
-                                         : L::apiHelpOnly());
+        section->setFooter(usesLocalProgram() ? L::engineHelp()
+                           : isAllowed        ? L::apiHelpShort()
+                                              : L::apiHelpOnly());
     });
 }
 
 void AssistantPane::addKey() {
     auto* section = addSection(L::keySection(), L::apiKeyHelp());
-    autoRefresh([=, this] { section->setVisible(!usesProgram()); });
+    autoRefresh([=, this] { section->setVisible(!usesLocalProgram()); });
     if (Keychain::environmentKey()) {
         section->add(new StatusLabel)
             ->set(Symbol::checkmarkCircleFilled, Colour::done, L::apiKeyFromEnvironment());
@@ -85,7 +86,7 @@ void AssistantPane::addKey() {
     field->setEchoMode(QLineEdit::Password);
     field->setPlaceholderText("sk-ant-…");
     field->setMinimumWidth(step(50));
-    field->setAccessibleName(plain(L::apiKey()));
+    field->setAccessibleName(toQString(L::apiKey()));
     auto* save = makeButton(L::save(), [=, this] { saveKey(*field); });
     const auto enable = [=] {
         save->setEnabled(!trimmed(field->text().toStdString(), Space::blanksAndBreaks).empty());
@@ -135,25 +136,25 @@ void AssistantPane::addAdvanced() {
                                   [](const std::string& effort) { return L::effortName(effort); },
                                   &LavenaSettings::claudeEffort)));
     advanced->add(makeToggle(L::showUsage(), {}, &LavenaSettings::showUsage));
-    autoRefresh([=, this] { section->setVisible(!usesProgram()); });
+    autoRefresh([=, this] { section->setVisible(!usesLocalProgram()); });
 }
 
 void AssistantPane::addProgram() {
     auto* section = addSection(L::programSection());
     auto* programStatus = section->add(new StatusLabel);
 
-    auto* name = new QLineEdit;
-    name->setPlaceholderText(plain(L::engineModelPrompt()));
-    name->setMinimumWidth(step(50));
-    const auto storedName = [this] {
+    auto* modelField = new QLineEdit;
+    modelField->setPlaceholderText(toQString(L::engineModelPrompt()));
+    modelField->setMinimumWidth(step(50));
+    const auto storedModel = [this] {
         const auto& models = settings().cliModels;
         const auto found = models.find(std::string(rawValue(settings().engine())));
-        return plain(found == models.end() ? "" : found->second);
+        return toQString(found == models.end() ? "" : found->second);
     };
-    const auto showName = [=] {
-        if (name->text() != storedName()) name->setText(storedName());
+    const auto showModel = [=] {
+        if (modelField->text() != storedModel()) modelField->setText(storedModel());
     };
-    connect(name, &QLineEdit::textEdited, this, [=, this](const QString& text) {
+    connect(modelField, &QLineEdit::textEdited, this, [=, this](const QString& text) {
         const std::string typed(trimmed(text.toStdString(), Space::blanks));
         model_.update([&](LavenaSettings& settings) {
             const std::string engine(rawValue(settings.engine()));
@@ -162,21 +163,21 @@ void AssistantPane::addProgram() {
             else
                 settings.cliModels[engine] = typed;
         });
-        showName();
+        showModel();
     });
-    section->add(new CardRow("Model", {}, name));
+    section->add(new CardRow("Model", {}, modelField));
 
     const auto isMissing = [this] {
         return state().cliPaths && !state().cliPaths->contains(std::string(rawValue(settings().engine())));
     };
     auto* check =
         makeButton({}, [=, this] { isMissing() ? model_.refreshPrograms() : model_.checkEngine(); });
-    auto* result = (new StatusLabel)->selectable();
-    section->add(sideBySide({check, result}));
+    auto* resultLabel = (new StatusLabel)->selectable();
+    section->add(sideBySide({check, resultLabel}));
 
     autoRefresh([=, this] {
-        section->setVisible(usesProgram());
-        if (!usesProgram()) return;
+        section->setVisible(usesLocalProgram());
+        if (!usesLocalProgram()) return;
         const ChatEngine engine = settings().engine();
         if (!state().cliPaths)
             programStatus->setWaiting(L::engineSearching());
@@ -186,20 +187,20 @@ void AssistantPane::addProgram() {
         else
             programStatus->set(Symbol::checkmarkCircleFilled, Colour::done,
                                L::engineFound(state().cliPaths->at(std::string(rawValue(engine)))));
-        showName();
+        showModel();
 
         using Case = EngineCheck::Case;
-        const auto& [now, text] = state().engineCheck;
-        const bool isRunning = now == Case::running && !isMissing();
+        const auto& [result, text] = state().engineCheck;
+        const bool isRunning = result == Case::running && !isMissing();
         check->setEnabled(!isRunning);
-        check->setText(plainForButton(isMissing() ? L::checkAgain()
-                                      : isRunning ? L::testingProgram()
-                                                  : L::checkEngine()));
-        result->setVisible(now == Case::ok || now == Case::failed);
-        if (now == Case::ok)
-            result->set(Symbol::checkmarkCircleFilled, Colour::done, L::engineOK(text));
-        else if (now == Case::failed)
-            result->set(Symbol::xmarkOctagonFilled, Colour::recording, text);
+        check->setText(escapedForButton(isMissing() ? L::checkAgain()
+                                        : isRunning ? L::testingProgram()
+                                                    : L::checkEngine()));
+        resultLabel->setVisible(result == Case::ok || result == Case::failed);
+        if (result == Case::ok)
+            resultLabel->set(Symbol::checkmarkCircleFilled, Colour::done, L::engineOK(text));
+        else if (result == Case::failed)
+            resultLabel->set(Symbol::xmarkOctagonFilled, Colour::red, text);
     });
 }
 

@@ -9,14 +9,14 @@
 namespace lavena {
 
 using Style::Colour;
-using Style::step;
+using Style::step; // a quarter of a text line's height
 
 namespace {
 
 class Title : public QAbstractButton {
 public:
     explicit Title(std::string_view text) {
-        setText(plainForButton(text));
+        setText(escapedForButton(text));
         setCheckable(true);
         setFocusPolicy(Qt::StrongFocus);
         setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
@@ -40,8 +40,10 @@ protected:
             rect().adjusted(isLeft ? indent : 0, 0, isLeft ? 0 : -indent, 0),
             int(Qt::AlignVCenter | Qt::TextShowMnemonic) | int(isLeft ? Qt::AlignLeft : Qt::AlignRight),
             fontMetrics().elidedText(text(), Qt::ElideRight, width() - indent, Qt::TextShowMnemonic));
+        constexpr double radius = 4, lineWidth = 2;
         if (hasFocus() && window()->testAttribute(Qt::WA_KeyboardFocusChange))
-            Style::drawBox(painter, rect(), Qt::transparent, Style::colour(Colour::accent), 4, 2);
+            Style::drawBox(painter, rect(), Qt::transparent, Style::colour(Colour::accent), radius,
+                           lineWidth);
     }
 };
 

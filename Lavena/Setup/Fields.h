@@ -11,8 +11,8 @@
 #include <string_view>
 #include <vector>
 
-/// The fields of the setup. They call the functions they were given only when the user changes something, not
-/// when the program does.
+/// The fields of the setup page. `onChoice` and `onChange` are called only when the user changes something,
+/// not when the program does.
 ///
 /// The mouse wheel scrolls the pane and never changes a value.
 namespace lavena {
@@ -20,10 +20,12 @@ namespace lavena {
 /// A drop-down list to choose one of many values from.
 class Choice : public QComboBox {
 public:
-    Choice(const std::vector<std::string>& values, const std::function<std::string(const std::string&)>& name,
+    /// `textFor` returns the text that the list shows for a value.
+    Choice(const std::vector<std::string>& values,
+           const std::function<std::string(const std::string&)>& textFor,
            std::function<void(const std::string&)> onChoice);
 
-    void choose(std::string_view value); ///< selects nothing if the value is unknown
+    void choose(std::string_view value); ///< clears the selection if the value is unknown
     QSize minimumSizeHint() const override;
 
 protected:
@@ -33,6 +35,7 @@ protected:
 /// A field for a time of day, in minutes after midnight.
 class TimeField : public QTimeEdit {
 public:
+    /// `name` is for screen readers.
     TimeField(std::string_view name, std::function<void(int minutes)> onChange);
 
     void setMinutes(std::int64_t minutes);
@@ -61,6 +64,7 @@ private:
 /// clicks it, it shows the whole path, selected for copying.
 class PathField : public QLineEdit {
 public:
+    /// `name` is for screen readers.
     explicit PathField(std::string_view name);
 
     void setPath(std::string_view path);
@@ -71,7 +75,7 @@ protected:
     void resizeEvent(QResizeEvent* event) override;
 
 private:
-    void shorten();
+    void updateText();
 
     QString path_;
 };

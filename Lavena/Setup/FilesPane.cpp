@@ -18,11 +18,12 @@ FilesPane::FilesPane(AppModel& model) : Pane(model) {
         {makeFolderSymbol(), path, makeButton(L::chooseFolder(), [this] { model_.chooseTranscriptFolder(); }),
          makeButton(L::openFolder(), [this] { model_.showTranscriptFolder(); })}));
     autoRefresh([=, this] {
-        path->setPath(settings().transcriptFolderURL().string());
+        const platform::Path transcriptFolder = settings().transcriptFolderURL();
+        path->setPath(transcriptFolder.string());
         folder->setVisible(settings().saveTranscriptFiles);
     });
 
-    auto* programs = addSection(L::claudeCode(), L::claudeCodeHelp());
+    auto* programs = addSection(L::claudeCode(), L::claudeCodeHelp()); // for the other AI programs, too
     const auto add = [=, this](std::string_view name, const std::string& title,
                                std::string (AppModel::*text)() const) {
         programs->add(

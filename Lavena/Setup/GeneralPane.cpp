@@ -16,7 +16,7 @@
 namespace lavena {
 
 using Style::Colour;
-using Style::step;
+using Style::step; // a quarter of a text line's height
 
 namespace {
 
@@ -54,30 +54,30 @@ public:
     PermissionRow(std::string_view title, std::function<void()> request)
         : symbol_(new SymbolLabel(Symbol::exclamationCircle, Colour::warning)),
           request_(makeButton({}, std::move(request))),
-          text_(new CardRow(title, {}, request_)) {
+          textAndButton_(new CardRow(title, {}, request_)) {
         auto* line = new QHBoxLayout(this);
         line->setSpacing(step(2));
         line->addWidget(symbol_);
-        line->addWidget(text_, 1);
-        text_->layout()->setContentsMargins({});
+        line->addWidget(textAndButton_, 1);
+        textAndButton_->layout()->setContentsMargins({});
     }
 
     void set(PermissionState state) {
         const bool isGranted = state == PermissionState::granted;
         symbol_->setSymbol(isGranted ? Symbol::checkmarkCircleFilled : Symbol::exclamationCircle,
                            isGranted ? Colour::done : Colour::warning);
-        text_->setHelp(textOf(state));
+        textAndButton_->setHelp(textOf(state));
         // No Linux desktop has a settings page for this permission. To find out whether it is granted now,
         // Lavena has to try again.
         request_->setText(
-            plainForButton(state == PermissionState::denied ? L::checkAgain() : L::requestAccess()));
+            escapedForButton(state == PermissionState::denied ? L::checkAgain() : L::requestAccess()));
         request_->setVisible(!isGranted);
     }
 
 private:
     SymbolLabel* symbol_;
     QPushButton* request_;
-    CardRow* text_;
+    CardRow* textAndButton_;
 };
 
 } // namespace
@@ -116,11 +116,12 @@ void GeneralPane::addReadiness() {
         using State = StepRow::State;
         ready->setVisible(isReady());
         steps->setVisible(!isReady());
+        // Unlike isReady(), needsSetup() ignores the assistant, without which Lavena can already record.
         steps->setTitle(model_.needsSetup() ? L::onboardingTitle() : L::readiness());
         permissions->set(model_.permissionsGranted() ? State::done : State::todo, L::grantPermissions());
         const ModelStatus& status = state().modelStatus;
         speech->set(stepOf(status.kind), ModelStatusView::action(status));
-        assistant->set(model_.assistantReady() ? State::done : State::optional, L::setUp());
+        assistant->set(model_.assistantReady() ? State::done : State::optional, L::setUpButton());
         using Case = ModelStatus::Case;
         progress->setVisible(status.kind == Case::downloading || status.kind == Case::loading ||
                              status.kind == Case::failed);
@@ -129,10 +130,11 @@ void GeneralPane::addReadiness() {
 }
 
 void GeneralPane::addPermissions() {
+    // "Screen recording" is the permission to record the sound of other programs.
     auto* section = addSection(L::permissions());
     auto* microphone =
         section->add(new PermissionRow(L::microphone(), [this] { model_.requestMicrophone(); }));
-    auto* others =
+    auto* systemAudio =
         section->add(new PermissionRow(L::screenAudio(), [this] { model_.requestScreenRecording(); }));
     auto* restart = section->add(
         new CardRow({}, L::restartHint(), makeButton(L::restartApp(), [this] { model_.relaunch(); })));
@@ -140,7 +142,7 @@ void GeneralPane::addPermissions() {
     stale->add(new Label(L::stalePermissionHint(), Colour::secondaryText, Style::TextSize::caption));
     autoRefresh([=, this] {
         microphone->set(state().microphone);
-        others->set(state().screenRecording);
+        systemAudio->set(state().screenRecording);
         restart->setVisible(state().screenRecording != PermissionState::granted);
         stale->setVisible(state().screenRecording != PermissionState::granted);
     });
@@ -168,22 +170,22 @@ void GeneralPane::addBackground() {
         autoRefresh([=, this] { tile->setChosen(settings().menuBarIcon == icon); });
     }
     section->add(new CardRow(L::menuBarIcon(), {}, icons));
-    section->add(new CardRow(L::recordingIndicator(), L::recordingIndicatorHelp(), makeIndicators()));
+    section->add(new CardRow(L::recordingIndicator(), L::recordingIndicatorHelp(), makeIndicatorChoices()));
 }
 
-/// Returns buttons to choose how the tray icon shows a recording. They depend on the style of the icon, so
-/// they are created again when the user chooses another style.
-QWidget* GeneralPane::makeIndicators() {
+/// The choices depend on the icon's style, the setting `menuBarIcon`, so the buttons are created again when
+/// the user chooses another style.
+QWidget* GeneralPane::makeIndicatorChoices() {
     auto* all = new QWidget;
     auto* line = new QHBoxLayout(all);
     line->setContentsMargins({});
     line->setSpacing(step(2));
     using Tiles = std::vector<std::pair<std::string, IconChoice*>>;
     const auto tiles = std::make_shared<Tiles>();
-    autoRefresh([=, this, shown = std::string()]() mutable {
-        if (const std::string& icon = settings().menuBarIcon; shown != icon) {
+    autoRefresh([=, this, shownIcon = std::string()]() mutable {
+        if (const std::string& icon = settings().menuBarIcon; shownIcon != icon) {
             for (const auto& [name, tile] : std::exchange(*tiles, {})) delete tile;
-            shown = icon;
+            shownIcon = icon;
             for (const auto indicator : MenuBarIcon::choices(icon)) {
                 const std::string name(rawValue(indicator));
                 auto* tile = new IconChoice(icon, indicator, L::indicatorName(indicator, icon),
@@ -201,31 +203,31 @@ void GeneralPane::addUpdates() {
     auto* section = addSection(L::updates());
     section->add(
         makeToggle(L::updatesAutoToggle(), L::updatesAutoHelp(), &LavenaSettings::checkUpdatesAutomatically));
-    auto* check = makeButton(L::checkForUpdates(), [this] { model_.checkForUpdates(true); });
-    auto* result = new StatusLabel;
+    auto* check = makeButton(L::checkForUpdates(), [this] { model_.checkForUpdates(/*manual=*/true); });
+    auto* resultLabel = new StatusLabel;
     auto* download = makeButton(L::download(), [this] {
         // The address comes from the server, so only a secure web page is opened.
         const std::string& address = state().updateState.info.url;
         if (address.starts_with("https:")) model_.openLink(address);
     });
-    section->add(sideBySide({check, result, download}));
+    section->add(sideBySide({check, resultLabel, download}));
     autoRefresh([=, this] {
         using Case = UpdateState::Case;
-        const auto& [now, info] = state().updateState;
-        check->setEnabled(now != Case::checking);
+        const auto& [result, info] = state().updateState;
+        check->setEnabled(result != Case::checking);
         check->setText(
-            plainForButton(now == Case::checking ? L::checkingForUpdates() : L::checkForUpdates()));
-        download->setVisible(now == Case::available);
-        result->setVisible(now != Case::idle && now != Case::checking);
-        if (now == Case::available)
-            result->set(Symbol::arrowDownCircleFilled, Colour::accent, L::updateAvailable(info.version));
-        else if (now == Case::needsNewerMacOS)
-            result->set(Symbol::exclamationCircle, Colour::warning,
-                        L::updateNeedsMacOS(info.version, info.minimumMacOS.value_or("")));
-        else if (now == Case::upToDate)
-            result->set(Symbol::checkmarkCircleFilled, Colour::done, L::upToDate());
-        else if (now == Case::failed)
-            result->set(Symbol::xmarkOctagonFilled, Colour::recording, L::updateCheckFailed());
+            escapedForButton(result == Case::checking ? L::checkingForUpdates() : L::checkForUpdates()));
+        download->setVisible(result == Case::available);
+        resultLabel->setVisible(result != Case::idle && result != Case::checking);
+        if (result == Case::available)
+            resultLabel->set(Symbol::arrowDownCircleFilled, Colour::accent, L::updateAvailable(info.version));
+        else if (result == Case::needsNewerMacOS)
+            resultLabel->set(Symbol::exclamationCircle, Colour::warning,
+                             L::updateNeedsMacOS(info.version, info.minimumMacOS.value_or("")));
+        else if (result == Case::upToDate)
+            resultLabel->set(Symbol::checkmarkCircleFilled, Colour::done, L::upToDate());
+        else if (result == Case::failed)
+            resultLabel->set(Symbol::xmarkOctagonFilled, Colour::red, L::updateCheckFailed());
     });
 }
 
@@ -236,7 +238,7 @@ void GeneralPane::addSupport() {
                                  return model_.diagnostics().report();
                              })));
     section->add(sideBySide(
-        {makeButton(L::websiteAndHelp(), [this] { model_.openLink(WebPages::support()); }), nullptr,
+        {makeButton(L::websiteAndHelp(), [this] { model_.openLink(WebPages::support()); }), growingGap,
          makeButton(L::thirdPartyLicenses(), [this] { model_.openThirdPartyNotices(); })}));
 }
 

@@ -10,7 +10,7 @@ namespace lavena {
 using MenuBarIcon::Badge;
 using MenuBarIcon::Indicator;
 using Style::Colour;
-using Style::step;
+using Style::step; // a quarter of a text line's height
 
 IconChoice::IconChoice(std::string style, std::string_view title, std::function<void()> onChoice)
     : IconChoice(std::move(style), Badge::none, Indicator::tint, title, std::move(onChoice)) {}
@@ -22,8 +22,8 @@ IconChoice::IconChoice(std::string style, Indicator indicator, std::string_view 
 IconChoice::IconChoice(std::string style, Badge badge, Indicator indicator, std::string_view title,
                        std::function<void()> onChoice)
     : style_(std::move(style)), badge_(badge), indicator_(indicator) {
-    setText(plainForButton(title));
-    setAccessibleName(plain(title));
+    setText(escapedForButton(title));
+    setAccessibleName(toQString(title));
     setCheckable(true);
     setAutoExclusive(true);
     setFocusPolicy(Qt::StrongFocus);
@@ -44,8 +44,8 @@ QSize IconChoice::sizeHint() const {
     return {std::max(step(17.5), minimumSizeHint().width() + step(2)), step(12)};
 }
 QSize IconChoice::minimumSizeHint() const {
-    const int title = QFontMetrics(Style::caption()).size(Qt::TextShowMnemonic, text()).width();
-    return {std::max(step(8), title + step(1)), step(12)};
+    const int titleWidth = QFontMetrics(Style::caption()).size(Qt::TextShowMnemonic, text()).width();
+    return {std::max(step(8), titleWidth + step(1)), step(12)};
 }
 
 void IconChoice::paintEvent(QPaintEvent*) {

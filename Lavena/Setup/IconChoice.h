@@ -14,9 +14,9 @@ namespace lavena {
 /// chooses one.
 class IconChoice : public QAbstractButton {
 public:
-    /// The first constructor shows the icon as it looks while nothing is recorded, the second one during a
-    /// recording. `onChoice` is called when the user chooses this look.
+    /// Shows the icon as it looks while nothing is recorded. `onChoice` is called when the user chooses it.
     IconChoice(std::string style, std::string_view title, std::function<void()> onChoice);
+    /// Shows the icon as it looks during a recording, with this indicator.
     IconChoice(std::string style, MenuBarIcon::Indicator indicator, std::string_view title,
                std::function<void()> onChoice);
 
@@ -34,8 +34,8 @@ private:
                std::string_view title, std::function<void()> onChoice);
 
     const std::string style_;
-    const MenuBarIcon::Badge badge_;
-    const MenuBarIcon::Indicator indicator_;
+    const MenuBarIcon::Badge badge_;         ///< the state of the recording that the icon shows
+    const MenuBarIcon::Indicator indicator_; ///< how it shows a recording
 };
 
 } // namespace lavena

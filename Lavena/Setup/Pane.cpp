@@ -17,7 +17,7 @@
 namespace lavena {
 
 using Style::Colour;
-using Style::step;
+using Style::step; // a quarter of a text line's height
 
 Section::Section(std::string_view title, std::string_view footer)
     : title_(new Label({}, Colour::text, Style::TextSize::body, QFont::DemiBold)),
@@ -56,7 +56,7 @@ QWidget* sideBySide(std::initializer_list<QWidget*> widgets) {
     line->setContentsMargins({});
     line->setSpacing(step(2));
     for (QWidget* widget : widgets) {
-        if (!widget) {
+        if (widget == growingGap) {
             line->addStretch(1);
             continue;
         }
@@ -74,7 +74,7 @@ Pane::Pane(AppModel& model) : View(model) {
     const int scrollBar = style()->pixelMetric(QStyle::PM_ScrollBarExtent); // it takes up part of the margin
     line->setContentsMargins(step(4), step(4), step(4) - scrollBar, step(5));
     auto* column = new QWidget;
-    column->setMaximumWidth(step(134));
+    column->setMaximumWidth(step(134)); // about 640 pixels: in wider rows, a control is far from its title
     line->addStretch();
     line->addWidget(column, 1000); // grows to its maximum width before the sides do
     line->addStretch();
@@ -98,9 +98,12 @@ void Pane::autoRefresh(std::function<void()> refresh) {
 }
 
 void Pane::changed(Changes changes) {
-    if (!changes.has(Change::settings | Change::readiness | Change::recording | Change::update |
-                     Change::programs))
-        return;
+    if (changes.has(Change::settings | Change::readiness | Change::recording | Change::update |
+                    Change::programs))
+        refreshAll();
+}
+
+void Pane::refreshAll() {
     for (const auto& refresh : refreshes_) refresh();
 }
 
@@ -108,9 +111,9 @@ CardRow* Pane::makeToggle(std::string_view title, std::string_view help, std::fu
                           std::function<void(bool)> onToggle) {
     auto* toggle = new Switch;
     connect(toggle, &QAbstractButton::clicked, this,
-            [toggle, isOn, onToggle = std::move(onToggle)](bool wanted) {
-                onToggle(wanted);
-                toggle->setChecked(isOn());
+            [toggle, isOn, onToggle = std::move(onToggle)](bool wantsOn) {
+                onToggle(wantsOn);
+                toggle->setChecked(isOn()); // the model may have refused the change
             });
     autoRefresh([toggle, isOn] { toggle->setChecked(isOn()); });
     return new CardRow(title, help, toggle);
@@ -123,10 +126,10 @@ CardRow* Pane::makeToggle(std::string_view title, std::string_view help, bool La
 }
 
 Choice* Pane::makeChoice(const std::vector<std::string>& values,
-                         const std::function<std::string(const std::string&)>& name,
+                         const std::function<std::string(const std::string&)>& textFor,
                          std::string LavenaSettings::*setting) {
     auto* choice =
-        new Choice(values, name, [this, setting](const std::string& value) { set(setting, value); });
+        new Choice(values, textFor, [this, setting](const std::string& value) { set(setting, value); });
     autoRefresh([this, choice, setting] { choice->choose(settings().*setting); });
     return choice;
 }
@@ -136,20 +139,20 @@ QPushButton* Pane::makeCopyButton(std::string_view title, std::function<std::str
     // The button is wide enough for both of its texts. Otherwise, it would shrink under the pointer.
     auto* button = makeButton(L::copied());
     const int width = button->sizeHint().width();
-    button->setText(plainForButton(title));
+    button->setText(escapedForButton(title));
     button->setMinimumWidth(std::max(width, button->sizeHint().width()));
     connect(button, &QPushButton::clicked, this, [this, button, text = std::move(text)] {
-        QGuiApplication::clipboard()->setText(plain(text()));
+        QGuiApplication::clipboard()->setText(toQString(text()));
         copied_ = button;
-        changed(Change::settings);
+        refreshAll();
         QTimer::singleShot(1500ms, this, [this, button] {
             if (copied_ != button) return;
             copied_ = nullptr;
-            changed(Change::settings);
+            refreshAll();
         });
     });
     autoRefresh([this, button, title = std::string(title)] {
-        button->setText(plainForButton(copied_ == button ? L::copied() : title));
+        button->setText(escapedForButton(copied_ == button ? L::copied() : title));
     });
     return button;
 }

@@ -22,8 +22,8 @@ private:
     bool isReady() const;
     void addReadiness();
     void addPermissions();
-    void addBackground();
-    QWidget* makeIndicators();
+    void addBackground();            ///< the settings for autostart and the tray icon
+    QWidget* makeIndicatorChoices(); ///< buttons to choose how the tray icon shows a recording
     void addUpdates();
     void addSupport();
 };
@@ -39,16 +39,16 @@ protected:
 
 private:
     void addAutomaticStart();
-    QWidget* makeBlocker();
-    QWidget* makeApps();
-    QWidget* makeHours();
+    QWidget* makeStartBlockerRow(); ///< says why no recording can start at the moment
+    QWidget* makeCallApps();
+    QWidget* makeActiveHours(); ///< the times of day between which calls are recorded automatically
     void addSpeech();
     QWidget* makeVocabulary();
     void addModel();
     void saveVocabulary(); ///< does nothing if it is saved already
 
     TextField* vocabulary_;
-    QTimer* vocabularySave_;
+    QTimer* vocabularySaveTimer_;
 };
 
 /// Has the settings of the assistant, which answers questions about a meeting.
@@ -57,7 +57,7 @@ public:
     explicit AssistantPane(AppModel& model);
 
 private:
-    bool usesProgram() const;
+    bool usesLocalProgram() const; ///< whether an AI program on this computer answers, and not the API
     void addProvider();
     void addKey();
     void saveKey(QLineEdit& field);
@@ -77,7 +77,8 @@ struct PaneChoice {
     Text title;
     Pane* (*make)(AppModel&);
 };
-/// All panes, in the order of `SetupPane`. The compiler reports a pane that is missing.
+/// All panes, in the order of `SetupPane`. If one is missing, the code doesn't compile, because a Text has no
+/// default value.
 extern const std::array<PaneChoice, std::size_t(SetupPane::count)> paneChoices;
 
 } // namespace lavena

@@ -16,7 +16,7 @@
 namespace lavena {
 
 using Style::Colour;
-using Style::step;
+using Style::step; // a quarter of a text line's height
 
 namespace {
 
@@ -32,8 +32,8 @@ Label* makeHelp(std::string_view text) {
 
 RecordingPane::RecordingPane(AppModel& model)
     : Pane(model),
-      vocabulary_(new TextField(L::vocabularyPrompt(), 2, 4)),
-      vocabularySave_(new QTimer(this)) {
+      vocabulary_(new TextField(L::vocabularyPrompt(), {.minimumLines = 2, .maximumLines = 4})),
+      vocabularySaveTimer_(new QTimer(this)) {
     addAutomaticStart();
     addSection(L::manualStartSection())
         ->add(makeToggle(L::consentReminderToggle(), L::consentReminderHelp(),
@@ -52,12 +52,12 @@ void RecordingPane::hideEvent(QHideEvent* event) {
 void RecordingPane::addAutomaticStart() {
     auto* section = addSection(L::autoSection());
     section->add(makeToggle(L::autoToggle(), L::autoHelp(), &LavenaSettings::autoRecord));
-    auto* blocker = section->add(makeBlocker());
-    auto* apps = section->add(makeApps());
+    auto* blocker = section->add(makeStartBlockerRow());
+    auto* apps = section->add(makeCallApps());
     auto* newApps =
         section->add(makeToggle(L::autoNewApps(), L::autoNewAppsHelp(), &LavenaSettings::autoNewApps));
     auto* limit = section->add(makeToggle(L::limitHours(), {}, &LavenaSettings::limitHours));
-    auto* hours = section->add(new CardRow(L::hours(), {}, makeHours()));
+    auto* hours = section->add(new CardRow(L::hours(), {}, makeActiveHours()));
     autoRefresh([=, this] {
         const bool isOn = settings().autoRecord;
         blocker->setVisible(isOn && model_.startBlocker());
@@ -70,24 +70,24 @@ void RecordingPane::addAutomaticStart() {
 
 /// Returns a row that says why no recording can start automatically now. It has a button that helps, if there
 /// is anything to do.
-QWidget* RecordingPane::makeBlocker() {
+QWidget* RecordingPane::makeStartBlockerRow() {
     auto* reason = new StatusLabel;
-    auto* permissions = makeButton(L::setUp(), [this] { model_.setSetupPane(SetupPane::general); });
+    auto* permissions = makeButton(L::setUpButton(), [this] { model_.setSetupPane(SetupPane::general); });
     auto* prepare = makeButton({}, [this] { model_.prepareModel(); });
     autoRefresh([=, this] {
         const auto blocker = model_.startBlocker();
         permissions->setVisible(blocker == StartBlocker::permissions);
         prepare->setVisible(blocker && *blocker != StartBlocker::permissions &&
                             *blocker != StartBlocker::modelPreparing);
-        prepare->setText(plainForButton(blocker == StartBlocker::modelNotPrepared ? L::prepareModel()
-                                                                                  : L::downloadAndPrepare()));
+        prepare->setText(escapedForButton(
+            blocker == StartBlocker::modelNotPrepared ? L::prepareModel() : L::downloadAndPrepare()));
         if (blocker) reason->set(Symbol::exclamationCircle, Colour::warning, L::autoBlocked(*blocker));
     });
     return sideBySide({reason, permissions, prepare});
 }
 
 /// Returns check boxes for the applications whose calls can start a recording.
-QWidget* RecordingPane::makeApps() {
+QWidget* RecordingPane::makeCallApps() {
     constexpr int columns = 2;
     auto* all = new QWidget;
     auto* column = new QVBoxLayout(all);
@@ -101,44 +101,47 @@ QWidget* RecordingPane::makeApps() {
     auto* browserHelp = makeHelp(L::browserHelp());
     column->addWidget(browserHelp);
 
+    struct Cell {
+        QWidget* content;
+        LineCheckBox* checkBox; ///< a part of `content`
+    };
     struct Shown {
         std::vector<CallAppChoice> apps;
-        /// For each application, its place in the grid and the check box in it.
-        std::vector<std::pair<QWidget*, LineCheckBox*>> cells = {};
+        std::vector<Cell> cells = {}; ///< the cell of the grid for each application
     };
     autoRefresh([=, this, shown = Shown()]() mutable {
         const auto& enabled = settings().autoApps;
         // The check boxes are created again only if there are other applications than before.
         if (auto apps = model_.callAppChoices(); apps != shown.apps) {
-            for (const auto& [cell, box] : std::exchange(shown.cells, {})) delete cell;
+            for (const Cell& cell : std::exchange(shown.cells, {})) delete cell.content;
             shown.apps = std::move(apps);
             for (const CallAppChoice& app : shown.apps) {
-                auto* box = new LineCheckBox(app.name, [this, key = app.key](bool isOn) {
+                auto* checkBox = new LineCheckBox(app.name, [this, key = app.key](bool isOn) {
                     model_.update([&](LavenaSettings& settings) {
                         std::erase(settings.autoApps, key);
                         if (isOn) settings.autoApps.push_back(key);
                     });
                 });
-                if (app.isBrowser) setPlainToolTip(*box, L::browserHelp());
+                if (app.isBrowser) setPlainToolTip(*checkBox, L::browserHelp());
                 auto* remove =
                     app.isDiscovered
                         ? new SymbolButton(Symbol::xmark, L::removeFromList() + ": " + app.name,
                                            [this, key = app.key] { model_.hideDiscoveredApp(key); })
                         : nullptr;
-                QWidget* cell = remove ? sideBySide({box, remove}) : sideBySide({box});
-                const int place = int(shown.cells.size());
-                grid->addWidget(cell, place / columns, place % columns);
-                shown.cells.emplace_back(cell, box);
+                QWidget* content = remove ? sideBySide({checkBox, remove}) : sideBySide({checkBox});
+                const int index = int(shown.cells.size());
+                grid->addWidget(content, index / columns, index % columns);
+                shown.cells.push_back({content, checkBox});
             }
         }
         for (std::size_t i = 0; i < shown.cells.size(); ++i)
-            shown.cells[i].second->setChecked(contains(enabled, shown.apps[i].key));
+            shown.cells[i].checkBox->setChecked(contains(enabled, shown.apps[i].key));
         browserHelp->setVisible(contains(enabled, "browser"));
     });
     return all;
 }
 
-QWidget* RecordingPane::makeHours() {
+QWidget* RecordingPane::makeActiveHours() {
     const auto makeField = [this](std::string_view name, std::int64_t LavenaSettings::*setting) {
         auto* field =
             new TimeField(name, [this, setting](int minutes) { set(setting, std::int64_t(minutes)); });
@@ -170,13 +173,13 @@ void RecordingPane::addSpeech() {
 QWidget* RecordingPane::makeVocabulary() {
     using namespace std::chrono_literals;
     // The text is saved when the user stops typing for a moment.
-    vocabularySave_->setSingleShot(true);
-    vocabularySave_->setInterval(700ms);
-    connect(vocabularySave_, &QTimer::timeout, this,
+    vocabularySaveTimer_->setSingleShot(true);
+    vocabularySaveTimer_->setInterval(700ms);
+    connect(vocabularySaveTimer_, &QTimer::timeout, this,
             [this] { set(&LavenaSettings::vocabulary, vocabulary_->text()); });
     vocabulary_->setText(settings().vocabulary);
-    vocabulary_->setAccessibleName(plain(L::vocabulary()));
-    vocabulary_->onChange = [this] { vocabularySave_->start(); };
+    vocabulary_->setAccessibleName(toQString(L::vocabulary()));
+    vocabulary_->onChange = [this] { vocabularySaveTimer_->start(); };
 
     auto* all = new QWidget;
     auto* column = new QVBoxLayout(all);
@@ -188,8 +191,8 @@ QWidget* RecordingPane::makeVocabulary() {
 }
 
 void RecordingPane::saveVocabulary() {
-    if (!vocabularySave_->isActive()) return;
-    vocabularySave_->stop();
+    if (!vocabularySaveTimer_->isActive()) return;
+    vocabularySaveTimer_->stop();
     set(&LavenaSettings::vocabulary, vocabulary_->text());
 }
 
@@ -201,17 +204,17 @@ void RecordingPane::addModel() {
         models, [](const std::string& id) { return L::modelName(id); }, &LavenaSettings::speechModel);
     section->add(new CardRow("Model", {}, choice));
 
-    auto* status = new ModelStatusView;
+    auto* statusView = new ModelStatusView;
     auto* prepare = makeButton({}, [this] { model_.prepareModel(); });
-    section->add(sideBySide({status, prepare}));
+    section->add(sideBySide({statusView, prepare}));
     autoRefresh([=, this] {
-        const ModelStatus& now = state().modelStatus;
-        status->set(now);
-        const std::string action = ModelStatusView::action(now);
-        prepare->setText(plainForButton(action));
+        const ModelStatus& status = state().modelStatus;
+        statusView->set(status);
+        const std::string action = ModelStatusView::action(status);
+        prepare->setText(escapedForButton(action));
         prepare->setVisible(!action.empty());
-        choice->setEnabled(state().recording.isIdle() && now.kind != ModelStatus::Case::downloading &&
-                           now.kind != ModelStatus::Case::loading);
+        choice->setEnabled(state().recording.isIdle() && status.kind != ModelStatus::Case::downloading &&
+                           status.kind != ModelStatus::Case::loading);
     });
 }
 

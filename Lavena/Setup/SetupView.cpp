@@ -20,7 +20,7 @@
 
 namespace lavena {
 
-using Style::step;
+using Style::step; // a quarter of a text line's height
 
 namespace {
 
@@ -67,8 +67,8 @@ SetupView::SetupView(AppModel& model) : parts_(std::make_unique<Parts>(model)) {
     Parts& parts = *parts_;
     auto* line = new QHBoxLayout;
     line->setContentsMargins(step(4), step(2), step(4), step(2));
-    parts.picker->setMaximumWidth(step(130));
-    parts.picker->setAccessibleName(plain(L::setup()));
+    parts.picker->setMaximumWidth(step(130)); // nearly as wide as the panes below
+    parts.picker->setAccessibleName(toQString(L::setup()));
     line->addWidget(parts.picker);
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins({});
@@ -95,14 +95,14 @@ void SetupView::showEvent(QShowEvent* event) {
     QWidget::showEvent(event);
     if (event->spontaneous()) return;
     refresh();
-    changed(Change::selection);
+    showChosenPane();
 }
 
 void SetupView::hideEvent(QHideEvent* event) {
     QWidget::hideEvent(event);
     if (event->spontaneous()) return; // the window is only minimised
-    // To come to the front, the window may be hidden and shown again at once. Then the panes stay, with
-    // everything that the user is typing.
+    // To get the window to the front, bringForward() may hide it and show it again at once. Then the panes
+    // stay, with everything that the user is typing.
     QTimer::singleShot(0, this, [this] {
         if (isVisible()) return;
         for (QScrollArea*& pane : parts_->createdPanes)
@@ -111,7 +111,10 @@ void SetupView::hideEvent(QHideEvent* event) {
 }
 
 void SetupView::changed(Changes changes) {
-    if (!changes.has(Change::selection) || !isVisible()) return;
+    if (changes.has(Change::selection) && isVisible()) showChosenPane();
+}
+
+void SetupView::showChosenPane() {
     Parts& parts = *parts_;
     const SetupPane chosen = parts.model.state().setupPane;
     parts.picker->choose(std::size_t(chosen));

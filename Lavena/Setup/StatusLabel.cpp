@@ -8,7 +8,7 @@
 namespace lavena {
 
 using Style::Colour;
-using Style::step;
+using Style::step; // a quarter of a text line's height
 
 StatusLabel::StatusLabel()
     : symbol_(new SymbolLabel(Symbol::circle, Colour::secondaryText)),
@@ -58,7 +58,7 @@ ModelStatusView::ModelStatusView()
     progress_->setTextVisible(false);
     progress_->setMaximumWidth(step(54));
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
-    progress_->setAccessibleName(plain(L::speechModel()));
+    progress_->setAccessibleName(toQString(L::speechModel()));
 }
 
 void ModelStatusView::set(const ModelStatus& status) {
@@ -71,7 +71,7 @@ void ModelStatusView::set(const ModelStatus& status) {
     case Case::downloading:
         return state_->set(Symbol::arrowDownCircle, Colour::running, L::modelDownloading(status.fraction));
     case Case::failed:
-        return state_->set(Symbol::xmarkOctagonFilled, Colour::recording, L::modelFailed());
+        return state_->set(Symbol::xmarkOctagonFilled, Colour::red, L::modelFailed());
     case Case::missing:
         return state_->set(Symbol::arrowDownCircle, Colour::secondaryText, L::modelMissing());
     case Case::downloaded:

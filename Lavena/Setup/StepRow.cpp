@@ -8,7 +8,7 @@
 namespace lavena {
 
 using Style::Colour;
-using Style::step;
+using Style::step; // a quarter of a text line's height, not a step of the list
 
 namespace {
 
@@ -18,7 +18,7 @@ struct Look {
     Text text;
 };
 
-Look look(StepRow::State state) {
+Look lookOf(StepRow::State state) {
     switch (state) {
     case StepRow::State::done:
         return {Symbol::checkmarkCircleFilled, Colour::done, L::stepDone};
@@ -31,35 +31,35 @@ Look look(StepRow::State state) {
     case StepRow::State::failed:
         break;
     }
-    return {Symbol::xmarkOctagonFilled, Colour::recording, L::stepFailed};
+    return {Symbol::xmarkOctagonFilled, Colour::red, L::stepFailed};
 }
 
 } // namespace
 
 StepRow::StepRow(std::string_view title, std::function<void()> onAction)
     : symbol_(new SymbolLabel(Symbol::circle, Colour::secondaryText)),
-      state_(new Label({}, Colour::secondaryText, Style::TextSize::caption)),
+      stateLabel_(new Label({}, Colour::secondaryText, Style::TextSize::caption)),
       action_(makeButton({}, std::move(onAction))) {
     auto* line = new QHBoxLayout(this);
     line->setSpacing(step(2));
     line->addWidget(symbol_);
     line->addWidget((new Label(title))->withBuddy(action_), 1);
-    state_->setWordWrap(false);
-    line->addWidget(state_);
+    stateLabel_->setWordWrap(false);
+    line->addWidget(stateLabel_);
     line->addWidget(action_);
     line->addStrut(action_->sizeHint().height()); // keeps the row's height when the button is hidden
-    setAccessibleName(plain(title));
+    setAccessibleName(toQString(title));
 }
 
 void StepRow::set(State state, std::string_view action) {
-    const Look now = look(state);
+    const Look look = lookOf(state);
     const bool canAct = !action.empty() && state != State::done;
-    symbol_->setSymbol(now.symbol, now.colour);
-    state_->setText(now.text());
-    state_->setVisible(!canAct);
-    action_->setText(plainForButton(action));
+    symbol_->setSymbol(look.symbol, look.colour);
+    stateLabel_->setText(look.text());
+    stateLabel_->setVisible(!canAct);
+    action_->setText(escapedForButton(action));
     action_->setVisible(canAct);
-    setAccessibleDescription(plain(now.text()));
+    setAccessibleDescription(toQString(look.text()));
 }
 
 } // namespace lavena

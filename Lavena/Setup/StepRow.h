@@ -23,7 +23,7 @@ public:
 
 private:
     SymbolLabel* symbol_;
-    Label* state_;
+    Label* stateLabel_;
     QPushButton* action_;
 };
 

@@ -31,13 +31,13 @@ public:
     /// Shows the tray icon and the window. At login, shows the window only if the setup needs attention or
     /// there is no tray.
     void launch(bool isAtLogin);
-    /// Opens the window and brings it to the front. Some desktops allow that only after a click, which the
-    /// activation token proves. The token may be empty.
+    /// Opens the main window (users know it as "the panel") and brings it to the front. Some desktops allow
+    /// that only after a click, which the activation token proves. The token may be empty.
     void openPanel(const std::string& activationToken = {});
     /// Calls openPanel() because the user has started the program again. Returns false if this instance is
     /// about to end, so that the new one may take its place.
     bool reopen(const std::string& activationToken);
-    void quit(Quitting::By by) { quitting_.request(by); }
+    void quit(Quitting::Reason reason) { quitting_.request(reason); }
     bool isQuitting() const { return quitting_.isUnderWay(); }
     /// Quits after the display was lost, when Qt's event loop no longer runs. Returns when everything that
     /// was said is saved, as far as the disk has space.
@@ -53,19 +53,20 @@ protected:
 
 private:
     AppServices withDialogs(AppServices services); ///< adds the functions that need a window
-    void showTrayIcon(bool isAtLogin, int retries);
+    /// Implements launch(), after waiting up to `maxTraySeconds` for the desktop's system tray to appear.
+    void launchWithTray(bool isAtLogin, int maxTraySeconds);
     /// Returns the main window, over which questions open. Returns null if it is closed or minimised.
     QWidget* visibleWindow() const;
     bool confirmQuitting();
-    void endSession(QSessionManager& session);
-    bool quitForLogout(QSessionManager* session);
+    void prepareX11Logout(QSessionManager& session);
+    bool quitForLogout(QSessionManager* x11Session);
 
     const std::shared_ptr<Mailbox> mailbox_;
     AppModel model_;
     Quitting quitting_;
-    WaylandSession session_;
+    WaylandSession waylandSession_;
     std::unique_ptr<MenuContent> menu_;
-    std::unique_ptr<MenuBarLabel> label_;
+    std::unique_ptr<MenuBarLabel> trayIcon_;
     std::unique_ptr<MainWindow> window_;
 };
 

@@ -22,42 +22,45 @@ namespace lavena {
 
 namespace {
 
-std::mutex mutex;                ///< guards `onLoss` and `isCalled`
-std::condition_variable changed; ///< reports that one of the two has changed
-std::function<void()> onLoss;    ///< the function given to whenDisplayIsLost()
-bool isCalled = false;           ///< whether the main thread has begun to call it
-QtMessageHandler write;          ///< Qt's previous message handler, which writes the log
+std::mutex mutex;                       ///< guards `lossHandler` and `isEnding`
+std::condition_variable changed;        ///< reports that `lossHandler` or `isEnding` has changed
+std::function<void()> lossHandler;      ///< the function given to whenDisplayIsLost()
+bool isEnding = false;                  ///< whether `lossHandler` is now ending the program
+QtMessageHandler defaultMessageHandler; ///< Qt's own, which writes the log; null until ours is installed
 
-void callOnMainThread() {
+void callLossHandler() {
     std::unique_lock lock(mutex);
-    const auto call = onLoss;
-    isCalled = bool(call);
+    const auto call = lossHandler;
+    isEnding = bool(call);
     changed.notify_all();
     lock.unlock();
     if (call) call();
 }
 
-/// Makes the main thread call `onLoss`, and waits while that ends the program. May be called on any thread.
+/// Makes the main thread call `lossHandler`, and waits while that ends the program. May be called on any
+/// thread.
 void reportLoss() {
     if (!qApp) return;
-    if (QThread::currentThread() == qApp->thread()) return callOnMainThread();
-    QMetaObject::invokeMethod(qApp, callOnMainThread, Qt::QueuedConnection);
+    if (QThread::currentThread() == qApp->thread()) return callLossHandler();
+    QMetaObject::invokeMethod(qApp, callLossHandler, Qt::QueuedConnection);
     std::unique_lock lock(mutex);
     // On a slow computer, the main thread may be busy for some seconds. But it may also be waiting for the
-    // lost display forever, so this thread waits no longer than half a minute.
+    // lost display forever, so this thread waits no longer than half a minute for it to begin.
     constexpr std::chrono::seconds timeout(30);
-    changed.wait_for(lock, timeout, [] { return isCalled || !onLoss; });
-    changed.wait(lock, [] { return !isCalled; });
+    changed.wait_for(lock, timeout, [] { return isEnding || !lossHandler; });
+    // Once it has begun, wait for as long as it takes, because it ends the program.
+    changed.wait(lock, [] { return !isEnding; });
 }
 
-/// Handles Qt's log messages. Only there does Qt report the loss, on any thread, before it ends the program.
-void handle(QtMsgType type, const QMessageLogContext& context, const QString& text) {
-    write(type, context, text);
+/// Handles Qt's log messages, on any thread. If the display is lost, Qt reports that only in a message, and
+/// then ends the program.
+void handleQtMessage(QtMsgType type, const QMessageLogContext& context, const QString& text) {
+    defaultMessageHandler(type, context, text);
     if (text.contains("connection broke")) reportLoss();
 }
 
-/// Handles GTK's log messages. On GNOME, Qt loads GTK, which on Wayland reports the loss there, often before
-/// Qt notices.
+/// Handles GTK's log messages. On GNOME, Qt loads GTK. On Wayland, GTK reports the loss of the display in a
+/// message, too, often before Qt notices.
 GLogWriterOutput handleGtkMessage(GLogLevelFlags level, const GLogField* fields, gsize count, void*) {
     const auto output = g_log_writer_default(level, fields, count, nullptr);
     std::string_view domain, text;
@@ -66,21 +69,21 @@ GLogWriterOutput handleGtkMessage(GLogLevelFlags level, const GLogField* fields,
         if (!std::strcmp(field.key, "GLIB_DOMAIN")) domain = static_cast<const char*>(field.value);
         if (!std::strcmp(field.key, "MESSAGE")) text = static_cast<const char*>(field.value);
     }
-    const bool isEnd = text.starts_with("Lost connection") ||
-                       (text.starts_with("Error ") && text.find(" display") != text.npos);
-    if (domain == "Gdk" && isEnd) reportLoss();
+    const bool isLoss = text.starts_with("Lost connection") ||
+                        (text.starts_with("Error ") && text.find(" display") != text.npos);
+    if (domain == "Gdk" && isLoss) reportLoss();
     return output;
 }
 
 /// Called by Xlib when a connection to an X11 display is lost. GTK, from which Qt takes the look of GNOME,
 /// has a connection of its own. When that is lost, Xlib ends the program, perhaps before Qt notices.
 int handleX11Loss(Display*) {
-    callOnMainThread();
+    callLossHandler();
     std::_Exit(EXIT_FAILURE);
 }
 
-/// Called when the session manager has gone. On X11, Qt is connected to it, and would end the program. That
-/// may happen before the display is lost.
+/// Called when the session manager has gone, perhaps before the display is lost. On X11, Qt is connected to
+/// it, and would now end the program.
 void handleSessionManagerLoss(IceConn) { handleX11Loss(nullptr); }
 
 } // namespace
@@ -88,12 +91,12 @@ void handleSessionManagerLoss(IceConn) { handleX11Loss(nullptr); }
 void whenDisplayIsLost(std::function<void()> function) {
     {
         const std::lock_guard lock(mutex);
-        onLoss = std::move(function);
-        isCalled = false;
+        lossHandler = std::move(function);
+        isEnding = false;
         changed.notify_all();
     }
-    if (write) return;
-    write = qInstallMessageHandler(handle);
+    if (defaultMessageHandler) return; // the handlers are installed already
+    defaultMessageHandler = qInstallMessageHandler(handleQtMessage);
     XSetIOErrorHandler(handleX11Loss);
     if (QGuiApplication::platformName() == "xcb") IceSetIOErrorHandler(handleSessionManagerLoss);
     g_log_set_writer_func(handleGtkMessage, nullptr, nullptr);

@@ -8,13 +8,13 @@
 namespace lavena {
 
 MenuBarLabel::MenuBarLabel(AppModel& model, QMenu& menu, std::function<void()> onClick) : model_(model) {
-    icon_.setContextMenu(&menu);
-    QObject::connect(&icon_, &QSystemTrayIcon::activated,
+    trayIcon_.setContextMenu(&menu);
+    QObject::connect(&trayIcon_, &QSystemTrayIcon::activated,
                      [onClick](QSystemTrayIcon::ActivationReason reason) {
                          if (reason == QSystemTrayIcon::Trigger) onClick();
                      });
     draw();
-    icon_.show();
+    trayIcon_.show();
     model.addObserver(*this);
 }
 
@@ -24,6 +24,7 @@ void MenuBarLabel::changed(Changes changes) {
     if (changes.has(Change::recording | Change::settings)) draw();
 }
 
+/// Updates the tray icon's picture and its tooltip.
 void MenuBarLabel::draw() {
     using namespace MenuBarIcon;
     const AppState& state = model_.state();
@@ -31,8 +32,8 @@ void MenuBarLabel::draw() {
                         : state.recording.isRecording() ? Badge::recording
                                                         : Badge::busy;
     const auto indicator = indicatorWithRawValue(state.settings.effectiveIndicator());
-    icon_.setIcon(image(state.settings.menuBarIcon, badge, indicator.value_or(Indicator::tint)));
-    icon_.setToolTip(plain(L::menuBarLabel(!state.recording.isIdle())));
+    trayIcon_.setIcon(image(state.settings.menuBarIcon, badge, indicator.value_or(Indicator::tint)));
+    trayIcon_.setToolTip(toQString(L::menuBarLabel(!state.recording.isIdle())));
 }
 
 } // namespace lavena

@@ -12,20 +12,22 @@ namespace lavena {
 
 class AppModel;
 
-/// Lavena's icon in the system tray.
+/// Lavena's icon in the system tray (despite the name, it has no text). It shows whether a recording is
+/// running, and opens the menu.
 class MenuBarLabel : AppObserver {
 public:
+    /// Puts the icon into the system tray. `onClick` is called for clicks that don't open the menu.
     MenuBarLabel(AppModel& model, QMenu& menu, std::function<void()> onClick);
     ~MenuBarLabel() override;
 
-    /// Draws the icon again, in colours that can be seen on the panel as it is now.
+    /// Draws the icon again, in colours that can be seen on the taskbar as it is now.
     void draw();
 
 private:
     void changed(Changes changes) override;
 
     AppModel& model_;
-    QSystemTrayIcon icon_;
+    QSystemTrayIcon trayIcon_;
 };
 
 } // namespace lavena

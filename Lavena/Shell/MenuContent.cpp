@@ -8,36 +8,37 @@
 
 namespace lavena {
 
+/// The panel that `openPanel` opens is the main window.
 MenuContent::MenuContent(AppModel& model, Quitting& quitting, std::function<void()> openPanel,
                          std::function<QWidget*()> visibleWindow)
     : View(model), quitting_(quitting) {
     status_ = addAction("");
     status_->setEnabled(false);
     statusSeparator_ = addSeparator();
-    addAction(plainForButton(L::openPanel()), openPanel);
-    addAction(plainForButton(L::openTranscriptFolder()), QKeySequence("Ctrl+Shift+O"),
+    addAction(escapedForButton(L::openPanel()), openPanel);
+    addAction(escapedForButton(L::openTranscriptFolder()), QKeySequence("Ctrl+Shift+O"),
               [&model] { model.showTranscriptFolder(); });
     addSeparator();
-    finishing_ = addAction("");
-    finishing_->setEnabled(false);
+    backlog_ = addAction("");
+    backlog_->setEnabled(false);
     record_ = addAction("", [&model, openPanel, visibleWindow = std::move(visibleWindow)] {
         if (model.state().recording.isRecording())
             model.stopMeeting(AppModel::StopReason::manual);
         else
             StartFlow::run(model, visibleWindow(), openPanel);
     });
-    autoRecord_ = addAction(plainForButton(L::autoMenuToggle()));
+    autoRecord_ = addAction(escapedForButton(L::autoMenuToggle()));
     autoRecord_->setCheckable(true);
     connect(autoRecord_, &QAction::triggered, this, [&model](bool isOn) {
         model.update([isOn](LavenaSettings& settings) { settings.autoRecord = isOn; });
     });
     addSeparator();
-    addAction(plainForButton(L::openSetup()), QKeySequence("Ctrl+,"), [&model, openPanel] {
+    addAction(escapedForButton(L::openSetup()), QKeySequence("Ctrl+,"), [&model, openPanel] {
         model.setSelection(SidebarItem::setup());
         openPanel();
     });
-    addAction(plainForButton(L::quit()), QKeySequence("Ctrl+Q"),
-              [&quitting] { quitting.request(Quitting::By::user); });
+    addAction(escapedForButton(L::quit()), QKeySequence("Ctrl+Q"),
+              [&quitting] { quitting.request(Quitting::Reason::user); });
 
     connect(this, &QMenu::aboutToShow, this, [this] { refresh(); });
     refresh();
@@ -49,7 +50,7 @@ void MenuContent::changed(Changes changes) {
 
 void MenuContent::refresh() {
     const std::string status = statusLine();
-    status_->setText(textOf(status));
+    status_->setText(menuText(status));
     status_->setVisible(!status.empty());
     statusSeparator_->setVisible(!status.empty());
 
@@ -57,13 +58,13 @@ void MenuContent::refresh() {
     std::int64_t backlog = 0;
     for (const std::int64_t id : recording.finishing) backlog += state().backlog.at(id);
     // The backlog includes the utterance being recognised, so others are waiting only from 2 on.
-    finishing_->setText(textOf(L::stopping() + (backlog >= 2 ? " · " + L::backlog(backlog) : "")));
-    finishing_->setVisible(!recording.finishing.empty());
+    backlog_->setText(menuText(L::stopping() + (backlog >= 2 ? " · " + L::backlog(backlog) : "")));
+    backlog_->setVisible(!recording.finishing.empty());
 
     const bool isStarting = recording.kind == RecordingState::Case::starting;
-    record_->setText(plainForButton(recording.isRecording() ? L::stopMeeting()
-                                    : isStarting            ? L::starting()
-                                                            : L::startMeeting()));
+    record_->setText(escapedForButton(recording.isRecording() ? L::stopMeeting()
+                                      : isStarting            ? L::starting()
+                                                              : L::startMeeting()));
     record_->setEnabled(recording.isRecording() || recording.mayStart());
     autoRecord_->setChecked(state().settings.autoRecord);
 }
@@ -73,7 +74,7 @@ std::string MenuContent::statusLine() const {
     if (!state.unsavedReason.empty()) return L::unsavedTitle();
     if (const auto meeting = model_.recordingMeeting(); meeting && state.recording.isRecording())
         return "● " + L::recording() + " · " +
-               TranscriptFormatter::timestamp(model_.meetingTime() - meeting->startedAt);
+               TranscriptFormatter::timestamp(model_.steadyNow() - meeting->startedAt);
     if (quitting_.isUnderWay() && !state.identifyingSpeakers.empty()) return L::identifyingSpeakers();
     if (state.activeCallApp) return L::callInProgress(model_.callAppName(*state.activeCallApp));
     if (state.modelStatus.kind == ModelStatus::Case::loading) return L::modelLoading();
@@ -82,12 +83,13 @@ std::string MenuContent::statusLine() const {
     return model_.needsSetup() ? L::setupNeedsAttention() : "";
 }
 
-/// Returns the text in such a way that the menu shows it unchanged. Some panels draw the menu themselves, and
-/// take "_" for the mark of a shortcut key, so that is doubled. Qt turns the first "&" into such a mark, so
-/// one is put in front to save those in the text.
-QString MenuContent::textOf(std::string_view text) {
-    if (!platformMenu() || text.empty()) return plainForButton(text);
-    return "&" + plain(text).replace("_", "__");
+/// Returns what to set as an entry's text, so that the menu shows exactly `text`. Some taskbars draw the menu
+/// themselves. They take "_" for the mark of a shortcut key, so each "_" is doubled. Qt turns the first "&"
+/// into such a mark, so an extra one is put in front: it only makes the first letter a shortcut key.
+QString MenuContent::menuText(std::string_view text) {
+    const bool isDrawnByTaskbar = platformMenu() != nullptr;
+    if (!isDrawnByTaskbar || text.empty()) return escapedForButton(text);
+    return "&" + toQString(text).replace("_", "__");
 }
 
 } // namespace lavena

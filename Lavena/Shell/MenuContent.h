@@ -14,7 +14,8 @@ class Quitting;
 /// The menu of the icon in the system tray.
 class MenuContent : public View<QMenu> {
 public:
-    /// `openPanel` opens the main window. `visibleWindow` returns it, or null if the user doesn't see it.
+    /// `openPanel` opens the main window (users know it as "the panel"). `visibleWindow` returns the main
+    /// window, or null if the user doesn't see it.
     MenuContent(AppModel& model, Quitting& quitting, std::function<void()> openPanel,
                 std::function<QWidget*()> visibleWindow);
 
@@ -22,10 +23,13 @@ private:
     void changed(Changes changes) override;
     void refresh();
     std::string statusLine() const;
-    QString textOf(std::string_view text);
+    QString menuText(std::string_view text);
 
     const Quitting& quitting_;
-    QAction *status_, *statusSeparator_, *finishing_, *record_, *autoRecord_;
+    /// Two lines that can't be clicked: what Lavena is doing, and how much speech still waits for
+    /// recognition.
+    QAction *status_, *backlog_;
+    QAction *statusSeparator_, *record_, *autoRecord_;
 };
 
 } // namespace lavena

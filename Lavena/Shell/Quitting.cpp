@@ -3,8 +3,6 @@
 #include "Lavena/Model/AppModel.h"
 #include "Lavena/Model/Background.h"
 
-#include <utility>
-
 namespace lavena {
 
 Quitting::Quitting(AppModel& model, platform::MainLoop& loop, std::function<bool()> confirm,
@@ -22,29 +20,30 @@ Quitting::~Quitting() {
     model_.removeObserver(*this);
 }
 
-void Quitting::request(By by) {
-    if (stage_ >= Stage::leaving) return;
-    lastRequest_ = by;
-    if (by == By::system) return begin(Stage::leaving);
+void Quitting::request(Reason reason) {
+    if (stage_ >= Stage::forced) return;
+    lastRequest_ = reason;
+    if (reason == Reason::system) return begin(Stage::forced);
     if (stage_ != Stage::running) return;
-    if (model_.state().isAllSaved()) return begin(Stage::saving);
+    if (model_.state().isAllSaved()) return begin(Stage::finishing); // nothing to ask about
 
     stage_ = Stage::asking;
     const bool warnsOfLoss = !model_.state().unsavedReason.empty();
     const bool isConfirmed = confirm_(); // the event loop runs meanwhile
-    if (stage_ != Stage::asking) return; // the system has ended the application meanwhile
+    if (stage_ != Stage::asking) return; // the system has requested to quit meanwhile
     stage_ = Stage::running;
-    if (isConfirmed) begin(warnsOfLoss ? Stage::savingWhatFits : Stage::saving);
+    if (isConfirmed) begin(warnsOfLoss ? Stage::finishingWithLoss : Stage::finishing);
 }
 
 bool Quitting::tryCancel() {
-    // Once everything is saved, the new instance takes over, because it may be a newer version. But if
-    // identifying the speakers takes longer than this, quitting is cancelled: the user would wait too long
-    // for a window.
-    constexpr double slowAfterSeconds = 10;
     if (!isUnderWay()) return true;
+    if (stage_ >= Stage::forced) return false;
+    // The user has started a new instance. If everything is saved, only the speakers remain to be identified.
+    // The new instance then waits for that and takes over, because it may be a newer version. But if it has
+    // already taken ten seconds, quitting is cancelled: the user would wait too long for a window.
+    constexpr double slowAfterSeconds = 10;
     const bool isSlow = savedAt_ && loop_.steadySeconds() >= *savedAt_ + slowAfterSeconds;
-    if (stage_ >= Stage::leaving || (model_.state().isAllSaved() && !isSlow)) return false;
+    if (model_.state().isAllSaved() && !isSlow) return false;
     cancel();
     model_.rearmAutomaticStart();
     return true;
@@ -65,26 +64,29 @@ void Quitting::advance() {
     const AppState& state = model_.state();
     if (state.recording.isRecording()) model_.stopMeeting(AppModel::StopReason::manual);
     if (!state.recording.isIdle()) return;
-    if (stage_ == Stage::saving && !state.unsavedReason.empty())
+    const bool isDiskFull = !state.unsavedReason.empty();
+    if (stage_ == Stage::finishing && isDiskFull)
         // The disk has become full, although the user was told that everything would be saved. So ask again.
         // That has to wait for the next turn of the loop: a question opened from here would keep this change
         // from the other observers.
         return mailbox_->post([this] {
-            if (stage_ != Stage::saving) return;
+            if (stage_ != Stage::finishing) return;
             cancel();
             request(lastRequest_);
         });
-    if (state.identifyingSpeakers.empty() || !state.unsavedReason.empty())
-        return finish(); // the disk has no space for the speakers either
+    if (state.identifyingSpeakers.empty() || isDiskFull) return finish(); // speakers wouldn't fit either
     if (savedAt_) return;
     savedAt_ = loop_.steadySeconds();
-    mailbox_->after(speakersLimitSeconds, [this, since = savedAt_] {
-        if (savedAt_ == since) finish();
+    mailbox_->after(maxIdentifyingSeconds, [this, since = savedAt_] {
+        const bool wasCancelled = savedAt_ != since; // and perhaps requested again later
+        if (!wasCancelled) finish();
     });
 }
 
 void Quitting::finish() {
-    if (std::exchange(stage_, Stage::over) != Stage::over) end_();
+    if (isDone()) return;
+    stage_ = Stage::over;
+    end_();
 }
 
 void Quitting::cancel() {

@@ -23,7 +23,7 @@ struct Step {
     std::function<void()> act;
 };
 
-/// Returns the questions of the first run, which cover the window's content.
+/// Returns the widget with the questions of the first run, or null if it isn't open.
 QWidget* findOnboarding(const MainWindow* window) {
     for (auto* widget : window->findChildren<QWidget*>())
         if (dynamic_cast<Onboarding*>(widget)) return widget;
@@ -66,7 +66,7 @@ void takeSetupSnapshots(AppDelegate& application, platform::MainLoop& loop, cons
                              save(application.window(), "setup-" + name + ".png");
                          }});
     }
-    steps.push_back({0, [&application] { application.quit(Quitting::By::user); }});
+    steps.push_back({0, [&application] { application.quit(Quitting::Reason::user); }});
     run(loop, std::make_shared<const std::vector<Step>>(std::move(steps)), 0);
 }
 

@@ -10,9 +10,9 @@ namespace lavena {
 
 class AppDelegate;
 
-/// Saves pictures of what a new user sees, the first questions and the setup, as PNG files in the folder.
-/// Then quits the application. Returns at once, because all this takes some seconds. Skips pictures that
-/// can't be written.
+/// Saves pictures of what a new user sees, the first questions and the setup page, as PNG files in the
+/// folder. Then quits the application. All this happens in the seconds after the function has returned. Skips
+/// pictures that can't be written.
 void takeSetupSnapshots(AppDelegate& application, platform::MainLoop& loop, const platform::Path& folder);
 
 } // namespace lavena

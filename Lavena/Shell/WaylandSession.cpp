@@ -22,11 +22,12 @@ namespace {
 void setClientProperties(SmcConn connection) {
     const auto setProperty = [&](const char* name, const char* type, void* value, std::size_t length) {
         SmPropValue content{int(length), value};
-        SmProp property{const_cast<char*>(name), const_cast<char*>(type), 1, &content}, *all = &property;
-        SmcSetProperties(connection, 1, &all);
+        SmProp property{const_cast<char*>(name), const_cast<char*>(type), 1, &content};
+        SmProp* properties[] = {&property};
+        SmcSetProperties(connection, 1, properties);
     };
-    std::string entry(desktopEntry); // otherwise GNOME's logout dialog omits Lavena
-    char restart = SmRestartNever;   // the user decides in the setup whether Lavena starts at login
+    std::string entry(desktopEntry); // without a name, GNOME's logout dialog omits Lavena
+    char restart = SmRestartNever;   // the user decides on the setup page whether Lavena starts at login
     setProperty(SmProgram, SmARRAY8, entry.data(), entry.size());
     setProperty(SmRestartStyleHint, SmCARD8, &restart, 1);
 }
@@ -34,9 +35,9 @@ void setClientProperties(SmcConn connection) {
 } // namespace
 
 WaylandSession::WaylandSession(platform::MainLoop& loop, std::function<bool()> isAllSaved,
-                               std::function<bool()> mayEnd)
-    : isAllSaved_(std::move(isAllSaved)), mayEnd_(std::move(mayEnd)), background_(loop) {
-    if (QGuiApplication::platformName() == "xcb") return;
+                               std::function<bool()> confirmLogout)
+    : isAllSaved_(std::move(isAllSaved)), confirmLogout_(std::move(confirmLogout)), background_(loop) {
+    if (QGuiApplication::platformName() == "xcb") return; // on X11, Qt itself talks to the session manager
     // By default, the program would end when the session manager has gone.
     IceSetIOErrorHandler([](auto...) {});
     IceSetErrorHandler([](auto...) {});
@@ -49,23 +50,23 @@ WaylandSession::~WaylandSession() = default;
 
 /// Connects to the session manager. Returns null if there is none. The callbacks run only after listen().
 WaylandSession::Connection WaylandSession::connect(WaylandSession* self) {
-    SmcCallbacks calls{};
-    calls.save_yourself = {[](SmcConn, SmPointer session, int, Bool isEnd, int style, Bool) {
-                               static_cast<WaylandSession*>(session)->prepareEnd(isEnd &&
-                                                                                 style == SmInteractStyleAny);
-                           },
-                           self};
-    calls.die = {[](SmcConn, SmPointer) { QCoreApplication::postEvent(qApp, new QEvent(QEvent::Quit)); },
-                 self};
-    calls.save_complete = {[](SmcConn, SmPointer) {}, self};
-    calls.shutdown_cancelled = {
+    SmcCallbacks callbacks{};
+    callbacks.save_yourself = {[](SmcConn, SmPointer session, int, Bool isEnd, int style, Bool) {
+                                   const bool mayAsk = isEnd && style == SmInteractStyleAny;
+                                   static_cast<WaylandSession*>(session)->prepareEnd(mayAsk);
+                               },
+                               self};
+    callbacks.die = {[](SmcConn, SmPointer) { QCoreApplication::postEvent(qApp, new QEvent(QEvent::Quit)); },
+                     self};
+    callbacks.save_complete = {[](SmcConn, SmPointer) {}, self};
+    callbacks.shutdown_cancelled = {
         [](SmcConn, SmPointer session) { static_cast<WaylandSession*>(session)->handleCancelledLogout(); },
         self};
     char* id = nullptr;
     const Connection connection(SmcOpenConnection(nullptr, nullptr, SmProtoMajor, SmProtoMinor,
                                                   SmcSaveYourselfProcMask | SmcDieProcMask |
                                                       SmcSaveCompleteProcMask | SmcShutdownCancelledProcMask,
-                                                  &calls, nullptr, &id, 0, nullptr),
+                                                  &callbacks, nullptr, &id, 0, nullptr),
                                 [](SmcConn each) {
                                     if (each) SmcCloseConnection(each, 0, nullptr);
                                 });
@@ -77,23 +78,23 @@ void WaylandSession::listen(Connection connection) {
     if (!connection) return;
     connection_ = std::move(connection);
     setClientProperties(connection_.get());
-    const IceConn messages = SmcGetIceConnection(connection_.get());
-    notifier_ = std::make_unique<QSocketNotifier>(IceConnectionNumber(messages), QSocketNotifier::Read);
-    QObject::connect(notifier_.get(), &QSocketNotifier::activated, [this, messages] {
-        if (IceProcessMessages(messages, nullptr, nullptr) != IceProcessMessagesSuccess)
+    const IceConn iceConnection = SmcGetIceConnection(connection_.get());
+    notifier_ = std::make_unique<QSocketNotifier>(IceConnectionNumber(iceConnection), QSocketNotifier::Read);
+    QObject::connect(notifier_.get(), &QSocketNotifier::activated, [this, iceConnection] {
+        if (IceProcessMessages(iceConnection, nullptr, nullptr) != IceProcessMessagesSuccess)
             notifier_->setEnabled(false);
     });
 }
 
-/// The session manager calls this before it ends or saves the session. Either allows that at once, or asks to
-/// show the user a question first. `mayAsk` is false if questions aren't allowed.
+/// Called before the session manager ends or saves the session. Lavena either agrees at once, or requests to
+/// show the user a question first. `mayAsk` is false if the session manager allows no questions.
 void WaylandSession::prepareEnd(bool mayAsk) {
-    const auto ask = [](SmcConn, SmPointer session) {
+    const auto onPermission = [](SmcConn, SmPointer session) {
         auto* self = static_cast<WaylandSession*>(session);
-        self->background_.mailbox->post([self] { self->ask(); });
+        self->background_.mailbox->post([self] { self->askUser(); });
     };
     isAnswerPending_ =
-        mayAsk && !isAllSaved_() && SmcInteractRequest(connection_.get(), SmDialogNormal, ask, this);
+        mayAsk && !isAllSaved_() && SmcInteractRequest(connection_.get(), SmDialogNormal, onPermission, this);
     if (!isAnswerPending_) SmcSaveYourselfDone(connection_.get(), True);
 }
 
@@ -106,11 +107,11 @@ void WaylandSession::handleCancelledLogout() {
 }
 
 /// Asks the user whether the session may end, and tells the session manager the answer.
-void WaylandSession::ask() {
-    const bool mayEnd = mayEnd_();
-    if (!std::exchange(isAnswerPending_, false)) return;
-    SmcInteractDone(connection_.get(), !mayEnd);
-    SmcSaveYourselfDone(connection_.get(), mayEnd);
+void WaylandSession::askUser() {
+    const bool isConfirmed = confirmLogout_();
+    if (!std::exchange(isAnswerPending_, false)) return; // the logout was cancelled elsewhere
+    SmcInteractDone(connection_.get(), !isConfirmed);
+    SmcSaveYourselfDone(connection_.get(), isConfirmed);
 }
 
 } // namespace lavena

@@ -38,13 +38,13 @@ std::string sentence(const CLIRunError& error) {
             {"Program zakończył się błędem ({}). Sprawdź w terminalu, czy jesteś zalogowany.\n{}",
              "The program ended with an error ({}). Check in a terminal that you are signed in.\n{}"},
             error.status, error.reason());
-    case CLIRunError::Case::answer:
+    case CLIRunError::Case::answer: // the program's answer is an error message
         return filled({"Program zgłosił błąd: {}", "The program reported an error: {}"}, error.message);
     case CLIRunError::Case::emptyAnswer:
         break;
     }
-    return Text{"Program nie zwrócił odpowiedzi. Spróbuj ponownie.",
-                "The program returned no answer. Try again."}();
+    return translated(
+        {"Program nie zwrócił odpowiedzi. Spróbuj ponownie.", "The program returned no answer. Try again."});
 }
 
 std::string sentence(const ClaudeError& error) {
@@ -53,31 +53,32 @@ std::string sentence(const ClaudeError& error) {
     switch (error.kind) {
     case ClaudeError::Case::http:
         if (error.status == 401 || error.status == 403)
-            return Text{"Klucz API jest nieprawidłowy albo nie ma uprawnień. Sprawdź go w Konfiguracji.",
-                        "The API key is invalid or lacks permission. Check it in Setup."}();
+            return translated(
+                {"Klucz API jest nieprawidłowy albo nie ma uprawnień. Sprawdź go w Konfiguracji.",
+                 "The API key is invalid or lacks permission. Check it in Setup."});
         if (error.status == 429)
-            return Text{"Przekroczono limit zapytań do Claude. Spróbuj ponownie za chwilę.",
-                        "Claude rate limit reached. Try again in a moment."}();
+            return translated({"Przekroczono limit zapytań do Claude. Spróbuj ponownie za chwilę.",
+                               "Claude rate limit reached. Try again in a moment."});
         if (error.status == 529) return overloaded();
         return filled({"Claude zwrócił błąd {}{}", "Claude returned error {}{}"}, error.status,
                       error.message.empty() ? "." : ": " + error.message);
     case ClaudeError::Case::stream:
         if (error.type == "overloaded_error") return overloaded();
         if (error.type == "interrupted")
-            return Text{"Odpowiedź została przerwana. Spróbuj ponownie.",
-                        "The answer was interrupted. Try again."}();
+            return translated(
+                {"Odpowiedź została przerwana. Spróbuj ponownie.", "The answer was interrupted. Try again."});
         if (error.type == "max_tokens")
-            return Text{
-                "Claude zużył limit tokenów, zanim zaczął odpowiadać. Zapytaj o mniej albo wybierz "
-                "niższy poziom analizy w Konfiguracji.",
-                "Claude reached the limit of tokens before it began to answer. Ask for less, or choose "
-                "a lower response depth in Setup."}();
+            return translated(
+                {"Claude zużył limit tokenów, zanim zaczął odpowiadać. Zapytaj o mniej albo wybierz "
+                 "niższy poziom analizy w Konfiguracji.",
+                 "Claude reached the limit of tokens before it began to answer. Ask for less, or choose "
+                 "a lower response depth in Setup."});
         return filled({"Błąd podczas odpowiedzi: {}", "Error while answering: {}"}, error.message);
     case ClaudeError::Case::refusal:
         return refusal();
     case ClaudeError::Case::invalidResponse:
-        return Text{"Nieoczekiwana odpowiedź usługi Claude. Spróbuj ponownie.",
-                    "Unexpected response from Claude. Try again."}();
+        return translated({"Nieoczekiwana odpowiedź usługi Claude. Spróbuj ponownie.",
+                           "Unexpected response from Claude. Try again."});
     case ClaudeError::Case::missingAPIKey:
         break;
     }
@@ -87,58 +88,59 @@ std::string sentence(const ClaudeError& error) {
 std::string sentence(const AudioCaptureError& error) {
     switch (error.kind) {
     case AudioCaptureError::Case::deviceChangeFailed:
-        return Text{"Po zmianie urządzenia audio mikrofon przestał działać. Zakończ i rozpocznij "
-                    "transkrypcję ponownie.",
-                    "The microphone stopped after an audio device change. Stop and start the transcription "
-                    "again."}();
-    case AudioCaptureError::Case::engine:
+        return translated(
+            {"Po zmianie urządzenia audio mikrofon przestał działać. Zakończ i rozpocznij "
+             "transkrypcję ponownie.",
+             "The microphone stopped after an audio device change. Stop and start the transcription "
+             "again."});
+    case AudioCaptureError::Case::engine: // any other failure of the sound system
         return filled({"Błąd audio: {}", "Audio error: {}"}, error.reason);
     case AudioCaptureError::Case::microphoneDenied:
-        return Text{"Brak zgody na mikrofon. Nadaj ją w Konfiguracji.",
-                    "Microphone permission is missing. Grant it in Setup."}();
+        return translated({"Brak zgody na mikrofon. Nadaj ją w Konfiguracji.",
+                           "Microphone permission is missing. Grant it in Setup."});
     case AudioCaptureError::Case::noInputDevice:
-        return Text{"Nie znaleziono mikrofonu. Podłącz mikrofon albo wybierz urządzenie wejściowe w "
-                    "Ustawieniach systemowych.",
-                    "No microphone found. Connect one or choose an input device in System Settings."}();
-    case AudioCaptureError::Case::noDisplay:
+        return translated({"Nie znaleziono mikrofonu. Podłącz mikrofon albo wybierz urządzenie wejściowe w "
+                           "Ustawieniach systemowych.",
+                           "No microphone found. Connect one or choose an input device in System Settings."});
+    case AudioCaptureError::Case::noDisplay: // stands for a missing source of the other programs' sound
         break;
     }
-    return Text{"Nie znaleziono dźwięku systemowego do przechwycenia.",
-                "No system audio found to capture."}();
+    return translated(
+        {"Nie znaleziono dźwięku systemowego do przechwycenia.", "No system audio found to capture."});
 }
 
 std::string sentence(HttpError::Case kind) {
     switch (kind) {
     case HttpError::Case::offline:
     case HttpError::Case::connectionLost:
-        return Text{"Brak połączenia z internetem.", "No internet connection."}();
+        return translated({"Brak połączenia z internetem.", "No internet connection."});
     case HttpError::Case::timedOut:
-        return Text{"Upłynął limit czasu połączenia. Spróbuj ponownie.",
-                    "The connection timed out. Try again."}();
+        return translated(
+            {"Upłynął limit czasu połączenia. Spróbuj ponownie.", "The connection timed out. Try again."});
     case HttpError::Case::hostNotFound:
     case HttpError::Case::refused:
-        return Text{"Nie udało się połączyć z serwerem. Spróbuj ponownie za chwilę.",
-                    "Could not connect to the server. Try again in a moment."}();
+        return translated({"Nie udało się połączyć z serwerem. Spróbuj ponownie za chwilę.",
+                           "Could not connect to the server. Try again in a moment."});
     case HttpError::Case::certificate:
-        return Text{
-            "Nie udało się bezpiecznie połączyć z serwerem. Sprawdź datę i godzinę na tym komputerze, a "
-            "w przeglądarce, czy sieć nie wymaga zalogowania. W sieci firmowej może tu brakować jej "
-            "certyfikatu.",
-            "Could not connect to the server securely. Check the date and time on this computer, and check "
-            "in your browser whether the network requires you to sign in. On a company network, the "
-            "company's certificate may be missing on this computer."}();
-    case HttpError::Case::tls:
+        return translated(
+            {"Nie udało się bezpiecznie połączyć z serwerem. Sprawdź datę i godzinę na tym komputerze, a "
+             "w przeglądarce, czy sieć nie wymaga zalogowania. W sieci firmowej może tu brakować jej "
+             "certyfikatu.",
+             "Could not connect to the server securely. Check the date and time on this computer, and check "
+             "in your browser whether the network requires you to sign in. On a company network, the "
+             "company's certificate may be missing on this computer."});
+    case HttpError::Case::tls: // often a network that cuts off forbidden connections
     case HttpError::Case::proxy:
-        return Text{
-            "Sieć albo serwer odmówiły dostępu. Sprawdź w przeglądarce, czy sieć nie wymaga zalogowania, "
-            "a na tym komputerze ustawienia proxy i token, jeśli serwer go wymaga, albo zapytaj "
-            "administratora.",
-            "The network or the server refused access. Check in your browser whether the network requires "
-            "you to sign in, check this computer's proxy settings and your token, if the server needs one, "
-            "or ask your administrator."}();
+        return translated(
+            {"Sieć albo serwer odmówiły dostępu. Sprawdź w przeglądarce, czy sieć nie wymaga zalogowania, "
+             "a na tym komputerze ustawienia proxy i token, jeśli serwer go wymaga, albo zapytaj "
+             "administratora.",
+             "The network or the server refused access. Check in your browser whether the network requires "
+             "you to sign in, check this computer's proxy settings and your token, if the server needs one, "
+             "or ask your administrator."});
     case HttpError::Case::proxyMissing:
-        return Text{"Serwer proxy ustawiony na tym komputerze nie odpowiada. Sprawdź jego ustawienia.",
-                    "The proxy that is set on this computer does not answer. Check its settings."}();
+        return translated({"Serwer proxy ustawiony na tym komputerze nie odpowiada. Sprawdź jego ustawienia.",
+                           "The proxy that is set on this computer does not answer. Check its settings."});
     case HttpError::Case::stopped:
         return cancelled();
     case HttpError::Case::badAddress:
@@ -147,8 +149,8 @@ std::string sentence(HttpError::Case kind) {
     case HttpError::Case::other:
         break;
     }
-    return Text{"Serwer odpowiedział w nieoczekiwany sposób. Spróbuj ponownie za chwilę.",
-                "Unexpected response from the server. Try again in a moment."}();
+    return translated({"Serwer odpowiedział w nieoczekiwany sposób. Spróbuj ponownie za chwilę.",
+                       "Unexpected response from the server. Try again in a moment."});
 }
 
 std::string sentence(const platform::FileError& error) {
@@ -174,29 +176,30 @@ std::string sentence(const platform::FileError& error) {
                   reason ? reason : std::to_string(error.number));
 }
 
-/// Usually for errors of the sound server as a whole. An error of one source, such as the microphone, is an
-/// AudioCaptureError.
+/// Describes an error of the sound server. Errors of a single source, such as the microphone, are usually of
+/// the type AudioCaptureError.
 std::string sentence(const platform::AudioError& error) {
     using Case = platform::AudioError::Case;
     if (error.kind == Case::serverUnavailable || error.kind == Case::serverLost)
-        return Text{"Serwer dźwięku nie działa. Spróbuj ponownie za chwilę.",
-                    "The sound server is not running. Try again in a moment."}();
+        return translated({"Serwer dźwięku nie działa. Spróbuj ponownie za chwilę.",
+                           "The sound server is not running. Try again in a moment."});
     return sentence(AudioCaptureError(AudioCaptureError::Case::engine, error.what()));
 }
 
 std::string sentence(const platform::DesktopError& error) {
     switch (error.kind) {
     case platform::DesktopError::Case::unavailable:
-        return Text{"Usługa systemu nie odpowiada. Spróbuj ponownie za chwilę.",
-                    "A system service does not respond. Try again in a moment."}();
+        return translated({"Usługa systemu nie odpowiada. Spróbuj ponownie za chwilę.",
+                           "A system service does not respond. Try again in a moment."});
     case platform::DesktopError::Case::locked:
-        return Text{"Baza kluczy jest zablokowana. Odblokuj ją i spróbuj ponownie.",
-                    "The keyring is locked. Unlock it and try again."}();
+        return translated({"Baza kluczy jest zablokowana. Odblokuj ją i spróbuj ponownie.",
+                           "The keyring is locked. Unlock it and try again."});
     case platform::DesktopError::Case::noProgram:
-        return Text{"Nie znaleziono programu, który może to otworzyć.",
-                    "No program was found that can open this."}();
+        return translated(
+            {"Nie znaleziono programu, który może to otworzyć.", "No program was found that can open this."});
     case platform::DesktopError::Case::notInstalled:
-        return Text{"Lavena nie jest zainstalowana w systemie.", "Lavena is not installed on the system."}();
+        return translated(
+            {"Lavena nie jest zainstalowana w systemie.", "Lavena is not installed on the system."});
     case platform::DesktopError::Case::refused:
         break;
     }
@@ -208,8 +211,8 @@ std::string sentence(const StoreError& error) {
     case StoreError::Case::open:
         return databaseFailedTitle() + ".";
     case StoreError::Case::readOnly:
-        return Text{"Na tym dysku nie można teraz zapisywać.",
-                    "This disk can't be written to at the moment."}();
+        return translated(
+            {"Na tym dysku nie można teraz zapisywać.", "This disk can't be written to at the moment."});
     case StoreError::Case::full:
         return diskFull();
     case StoreError::Case::sqlite:

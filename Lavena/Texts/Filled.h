@@ -6,6 +6,9 @@
 
 namespace lavena::L {
 
+/// Returns the text in the user's language.
+inline std::string translated(const Text& text) { return text(); }
+
 /// Returns the text in the user's language, with each "{}" replaced by an argument. The arguments have the
 /// same order in every language.
 template<class... Arguments>

@@ -18,7 +18,7 @@ namespace lavena::L {
 
 namespace {
 
-constexpr std::string_view titleDate = "yyyy-MM-dd HH:mm";
+constexpr std::string_view titleDateFormat = "yyyy-MM-dd HH:mm";
 
 } // namespace
 
@@ -38,9 +38,10 @@ std::string quitWhileUnsaved(std::string_view reason) {
                   reason);
 }
 std::string databaseReadOnly(const platform::Path& database, std::string_view transcriptFolder) {
+    const platform::FileError reason("open", database, EROFS); // EROFS: the disk is read-only
     return filled({"{} Transkrypcje można tylko czytać, tutaj i jako pliki w „{}”.",
                    "{} The transcripts can only be read, here and as files in “{}”."},
-                  describe(platform::FileError("open", database, EROFS)), transcriptFolder);
+                  describe(reason), transcriptFolder);
 }
 std::string loginItemFailed(std::string_view reason) {
     return filled(
@@ -61,10 +62,10 @@ std::string engineMissing(std::string_view program) {
 
 std::string callTitle(std::string_view application, platform::Date startedAt) {
     return filled({"Rozmowa {} {}", "Call {} {}"}, application,
-                  platform::calendar::format(startedAt, titleDate));
+                  platform::calendar::format(startedAt, titleDateFormat));
 }
 std::string meetingTitle(platform::Date startedAt) {
-    return filled({"Spotkanie {}", "Meeting {}"}, platform::calendar::format(startedAt, titleDate));
+    return filled({"Spotkanie {}", "Meeting {}"}, platform::calendar::format(startedAt, titleDateFormat));
 }
 std::string autoStartedTitle(std::string_view application) {
     return filled({"Transkrypcja rozmowy: {}", "Transcribing call: {}"}, application);
@@ -92,7 +93,7 @@ std::string updateNeedsMacOS(std::string_view version, std::string_view system) 
 }
 
 std::string menuBarLabel(bool isRecording) {
-    return isRecording ? Text{"Lavena, transkrypcja trwa", "Lavena, transcribing"}() : "Lavena";
+    return isRecording ? translated({"Lavena, transkrypcja trwa", "Lavena, transcribing"}) : "Lavena";
 }
 std::string callInProgress(std::string_view application) {
     return filled({"Rozmowa: {}", "Call: {}"}, application);
@@ -131,22 +132,23 @@ std::string blocked(StartBlocker blocker) {
 std::string autoBlocked(StartBlocker blocker) {
     switch (blocker) {
     case StartBlocker::permissions:
-        return Text{"Automatyczna transkrypcja ruszy po przyznaniu zgód systemu.",
-                    "Automatic transcription starts once system permissions are granted."}();
+        return translated({"Automatyczna transkrypcja ruszy po przyznaniu zgód systemu.",
+                           "Automatic transcription starts once system permissions are granted."});
     case StartBlocker::modelPreparing:
-        return Text{"Model mowy się przygotowuje. Automatyczna transkrypcja ruszy, gdy będzie gotowy.",
-                    "The speech model is being prepared. Automatic transcription starts when it is ready."}();
+        return translated(
+            {"Model mowy się przygotowuje. Automatyczna transkrypcja ruszy, gdy będzie gotowy.",
+             "The speech model is being prepared. Automatic transcription starts when it is ready."});
     case StartBlocker::modelMissing:
     case StartBlocker::modelNotPrepared:
     case StartBlocker::modelFailed:
         break;
     }
-    return Text{"Automatyczna transkrypcja ruszy, gdy model mowy będzie gotowy.",
-                "Automatic transcription starts once the speech model is ready."}();
+    return translated({"Automatyczna transkrypcja ruszy, gdy model mowy będzie gotowy.",
+                       "Automatic transcription starts once the speech model is ready."});
 }
 
-std::string deleteTitle(std::string_view title) {
-    return filled({"Usunąć spotkanie „{}”?", "Delete “{}”?"}, title);
+std::string deleteTitle(std::string_view meetingTitle) {
+    return filled({"Usunąć spotkanie „{}”?", "Delete “{}”?"}, meetingTitle);
 }
 std::string transcriptFileKept(std::string_view file) {
     return filled({"Plik transkrypcji pozostanie: {}", "Its transcript file is kept: {}"}, file);
@@ -154,7 +156,7 @@ std::string transcriptFileKept(std::string_view file) {
 std::string segmentsCount(std::int64_t count) {
     // In Polish, many nouns have one form for two to four and another for five or more. This one has the same
     // for both.
-    return count == 1 ? Text{"1 wypowiedź", "1 utterance"}()
+    return count == 1 ? translated({"1 wypowiedź", "1 utterance"})
                       : filled({"{} wypowiedzi", "{} utterances"}, count);
 }
 std::string shortDate(platform::Date date) { return platform::languages::dateAndTime(date, languageCode()); }
@@ -171,10 +173,11 @@ std::string usage(std::int64_t input, std::int64_t cached, std::int64_t output) 
 }
 std::string chatPrivacyNote(ChatEngine engine) {
     if (engine == ChatEngine::api)
-        return Text{"Pytanie i nowe fragmenty transkrypcji są wysyłane do Claude (Anthropic) dopiero po "
-                    "wysłaniu wiadomości lub użyciu szybkiej akcji.",
-                    "Your question and new transcript fragments are sent to Claude (Anthropic) only when you "
-                    "send a message or use a quick action."}();
+        return translated(
+            {"Pytanie i nowe fragmenty transkrypcji są wysyłane do Claude (Anthropic) dopiero po "
+             "wysłaniu wiadomości lub użyciu szybkiej akcji.",
+             "Your question and new transcript fragments are sent to Claude (Anthropic) only when you "
+             "send a message or use a quick action."});
     return filled({"Pytanie i transkrypcja trafiają do programu {}, a przez niego do jego dostawcy, dopiero "
                    "po wysłaniu wiadomości lub użyciu szybkiej akcji.",
                    "Your question and the transcript go to {}, and through it to its provider, only when you "
@@ -197,20 +200,20 @@ std::string updatesAutoHelp() {
 std::string engineName(ChatEngine engine) {
     switch (engine) {
     case ChatEngine::api:
-        return Text{"Claude API (własny klucz)", "Claude API (own key)"}();
+        return translated({"Claude API (własny klucz)", "Claude API (own key)"});
     case ChatEngine::claudeCode:
-        return Text{"Claude Code (subskrypcja Claude)", "Claude Code (Claude subscription)"}();
+        return translated({"Claude Code (subskrypcja Claude)", "Claude Code (Claude subscription)"});
     case ChatEngine::codex:
-        return Text{"Codex (subskrypcja ChatGPT)", "Codex (ChatGPT subscription)"}();
+        return translated({"Codex (subskrypcja ChatGPT)", "Codex (ChatGPT subscription)"});
     case ChatEngine::gemini:
-        return Text{"Gemini CLI (konto Google)", "Gemini CLI (Google account)"}();
+        return translated({"Gemini CLI (konto Google)", "Gemini CLI (Google account)"});
     }
     return "";
 }
 std::string effortName(std::string_view effort) {
-    if (effort == "low") return Text{"szybki", "Fast"}();
-    if (effort == "high") return Text{"dokładny", "Thorough"}();
-    return Text{"standardowy", "Standard"}();
+    if (effort == "low") return translated({"szybki", "Fast"});
+    if (effort == "high") return translated({"dokładny", "Thorough"});
+    return translated({"standardowy", "Standard"});
 }
 
 namespace {
@@ -256,35 +259,38 @@ std::string modelName(std::string_view id) {
                   (model->approxSizeMB + 5) / 10 * 10, model->note());
 }
 std::string quickAction(std::string_view rawValue) { return nameIn(quickActions, rawValue, rawValue); }
-std::string menuBarIconName(std::string_view style) { return nameIn(icons, style, Text{"Fala", "Wave"}()); }
+std::string menuBarIconName(std::string_view style) {
+    return nameIn(icons, style, translated({"Fala", "Wave"}));
+}
 
 std::string indicatorName(MenuBarIcon::Indicator indicator, std::string_view style) {
     using Indicator = MenuBarIcon::Indicator;
     switch (indicator) {
-    case Indicator::tint:
-        return LavenaSettings::shapeIcons().contains(style) ? Text{"Kształt i kolor", "Shape and colour"}()
-                                                            : Text{"Kolor", "Colour"}();
+    case Indicator::tint: // the icons in shapeIcons() also change their shape during a recording
+        return LavenaSettings::shapeIcons().contains(style)
+                   ? translated({"Kształt i kolor", "Shape and colour"})
+                   : translated({"Kolor", "Colour"});
     case Indicator::triangle:
-        return Text{"Trójkąt", "Triangle"}();
+        return translated({"Trójkąt", "Triangle"});
     case Indicator::dot:
-        return Text{"Kropka", "Dot"}();
+        return translated({"Kropka", "Dot"});
     case Indicator::shape:
         break;
     }
-    return Text{"Kształt", "Shape"}();
+    return translated({"Kształt", "Shape"});
 }
 
 std::string languageName(std::string_view code) {
-    if (code == "auto") return Text{"wykrywaj automatycznie", "detect automatically"}();
+    if (code == "auto") return translated({"wykrywaj automatycznie", "detect automatically"});
     return platform::languages::name(code, languageCode());
 }
 
 std::vector<std::string> sortedLanguages() {
     std::vector<std::pair<std::string, std::string>> named;
     for (const auto& code : LavenaSettings::whisperLanguages()) named.emplace_back(languageName(code), code);
-    const std::string order = languageCode();
+    const std::string userLanguage = languageCode(); // decides the alphabetical order
     std::stable_sort(named.begin(), named.end(), [&](const auto& a, const auto& b) {
-        return platform::languages::compare(a.first, b.first, order) < 0;
+        return platform::languages::compare(a.first, b.first, userLanguage) < 0;
     });
     std::vector<std::string> codes{"auto"};
     for (auto& [name, code] : named) codes.push_back(std::move(code));

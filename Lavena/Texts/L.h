@@ -28,38 +28,45 @@ std::string describe(const std::exception& error);
 std::string describe(const std::exception_ptr& error);
 
 std::string transcriptFileFailed(std::string_view folder, std::string_view reason);
-/// Asks the user not to quit yet, because the latest utterances aren't saved.
+/// Says that the latest utterances aren't saved, and that the user shouldn't quit yet.
 std::string storingFailed(std::string_view reason);
+/// Warns a user who is quitting all the same.
 std::string quitWhileUnsaved(std::string_view reason);
 /// Says that the transcripts can only be read.
 std::string databaseReadOnly(const platform::Path& database, std::string_view transcriptFolder);
 std::string loginItemFailed(std::string_view reason);
 std::string exportFailed(std::string_view reason);
 std::string settingsFailed(std::string_view reason);
-std::string engineMissing(std::string_view program);
+std::string engineMissing(std::string_view program); ///< says that this AI program isn't installed
 
+// The titles of new meetings: of a call that Lavena records automatically, and of a manual recording
 std::string callTitle(std::string_view application, platform::Date startedAt);
 std::string meetingTitle(platform::Date startedAt);
+
+// Notifications. Those called "auto…" are about recordings that start and end with a call.
 std::string autoStartedTitle(std::string_view application);
 std::string autoFailedTitle(std::string_view application);
 std::string autoEndedTitle(std::string_view application);
 std::string interruptedBody(const std::vector<std::string>& titles); ///< the text below `interruptedTitle`
 std::string updateAvailableTitle(std::string_view version);
+
 std::string updateAvailable(std::string_view version);
 std::string updateNeedsMacOS(std::string_view version, std::string_view system);
 
-std::string menuBarLabel(bool recording);
+std::string menuBarLabel(bool recording); ///< the tooltip of the icon in the system tray
 std::string callInProgress(std::string_view application);
 std::string recordingBanner(std::string_view title);
 std::string finishingBanner(std::string_view title);
-std::string modelDownloading(double fraction); ///< `fraction` is from 0 to 1; never shows 100% too early
-std::string backlog(std::int64_t count);
-std::string echoSuppressed(std::int64_t count);
-std::string blocked(StartBlocker blocker);     ///< why a recording can't start
-std::string autoBlocked(StartBlocker blocker); ///< why calls don't start one
+std::string modelDownloading(double fraction);  ///< `fraction` is from 0 to 1; never shows 100% too early
+std::string backlog(std::int64_t count);        ///< says how many utterances wait to be recognised
+std::string echoSuppressed(std::int64_t count); ///< says how many utterances were left out as echoes
+std::string blocked(StartBlocker blocker);      ///< says why a recording can't start
+std::string autoBlocked(StartBlocker blocker);  ///< says why calls don't start a recording
 
-std::string deleteTitle(std::string_view title);
-std::string transcriptFileKept(std::string_view file); ///< follows `deleteBody` if there is a transcript file
+// The question before a meeting is deleted: its title, and what is added to `deleteBody` if the meeting has a
+// transcript file
+std::string deleteTitle(std::string_view meetingTitle);
+std::string transcriptFileKept(std::string_view file);
 std::string segmentsCount(std::int64_t count);
 std::string shortDate(platform::Date date); ///< such as "14 mar 2025, 10:15"
 std::string duration(double seconds);       ///< such as "1 godz. 5 min" or "1 h 5 min"
@@ -70,8 +77,8 @@ std::string engineFound(std::string_view path);
 std::string engineOK(std::string_view answer);
 std::string updatesAutoHelp(); ///< names the server that is asked
 
-// These return how the interface calls the value of a setting. For an unknown value, they return the value
-// itself or the name of the default.
+// These return the name that the user sees for the value of a setting. For an unknown value, they return the
+// value itself or the name of the default.
 std::string engineName(ChatEngine engine);
 std::string effortName(std::string_view effort);
 std::string modelName(std::string_view id);
@@ -155,9 +162,9 @@ inline constexpr Text deleteBody{
     "Transkrypcja tego spotkania zostanie trwale usunięta z tego komputera.",
     "The transcript of this meeting will be permanently deleted from this computer.",
 };
-/// Follows `deleteBody` if no transcript file was found. There may still be some, because Lavena doesn't know
-/// files that the user has exported or moved.
-inline constexpr Text transcriptFilesKept{
+/// Is added to `deleteBody` if no transcript file was found. There may still be some, because Lavena doesn't
+/// know files that the user has exported or moved.
+inline constexpr Text unknownFilesKept{
     "Pliki transkrypcji, jeśli istnieją, pozostaną.",
     "Its transcript files, if any, are kept.",
 };
@@ -227,10 +234,12 @@ inline constexpr Text modelMissing{
 inline constexpr Text modelDownloaded{"Pobrany, jeszcze nieprzygotowany", "Downloaded, not prepared yet"};
 inline constexpr Text modelFailed{"Nie udało się przygotować modelu.", "The model could not be prepared."};
 inline constexpr Text allReady{"Lavena jest gotowa do pracy.", "Lavena is ready."};
+/// The state of a permission for which Lavena hasn't asked yet.
 inline constexpr Text notRequested{"Jeszcze nie przyznano", "Not granted yet"};
 
 // Meetings and their transcripts
 inline constexpr Text rename{"Zmień nazwę…", "Rename…"};
+/// "Finder" stands for the desktop's file manager.
 inline constexpr Text showFileInFinder{"Pokaż plik w menedżerze plików", "Show File in File Manager"};
 inline constexpr Text exportMarkdown{"Eksportuj do Markdown…", "Export to Markdown…"};
 inline constexpr Text copyTranscript{"Kopiuj transkrypcję", "Copy transcript"};
@@ -302,6 +311,7 @@ inline constexpr Text stepAssistant{
 inline constexpr Text grantPermissions{"Nadaj zgody", "Grant permissions"};
 inline constexpr Text permissions{"Uprawnienia systemowe", "System permissions"};
 inline constexpr Text microphone{"Mikrofon (Twój głos)", "Microphone (your voice)"};
+/// The permission that the code calls "screen recording". It is for the sound that other programs play.
 inline constexpr Text screenAudio{"Dźwięk systemowy (głos rozmówców)", "System audio (other participants)"};
 inline constexpr Text requestAccess{"Poproś o dostęp", "Request access"};
 inline constexpr Text restartHint{
@@ -329,6 +339,7 @@ inline constexpr Text launchAtLoginApproval{
     "System czeka na zatwierdzenie w ustawieniach programów uruchamianych po zalogowaniu.",
     "The system is waiting for approval in its settings for programs that start at login.",
 };
+/// "Menu bar" stands for the system tray.
 inline constexpr Text menuBarIcon{"Ikona w zasobniku systemowym", "System tray icon"};
 inline constexpr Text recordingIndicator{"Podczas transkrypcji", "While transcribing"};
 inline constexpr Text recordingIndicatorHelp{
@@ -356,11 +367,13 @@ inline constexpr Text echoToggle{
     "Skip the other side's echo from the speakers",
 };
 inline constexpr Text echoHelp{"Wyłącz, jeśli używasz słuchawek.", "Turn off if you use headphones."};
+// Speakers are people here, not loudspeakers.
 inline constexpr Text speakersToggle{"Rozpoznawaj rozmówców po głosie", "Identify speakers by voice"};
 inline constexpr Text speakersHelp{
     "Działa na tym komputerze. Głosy nie są zapamiętywane między spotkaniami.",
     "Runs on this computer. Voices are not remembered between meetings.",
 };
+/// Shown on any system that is too old to identify speakers, despite the name.
 inline constexpr Text speakersNeedMacOS15{
     "Wymaga nowszej wersji systemu.",
     "Requires a newer version of the system.",
@@ -400,6 +413,7 @@ inline constexpr Text hoursHelp{
     "manually.",
 };
 inline constexpr Text manualStartSection{"Ręczne rozpoczęcie", "Manual start"};
+/// Whether Lavena asks the user, before each recording, to inform the other people.
 inline constexpr Text consentReminderToggle{
     "Pytaj o poinformowanie uczestników przed rozpoczęciem",
     "Ask to inform participants before starting",
@@ -420,12 +434,15 @@ inline constexpr Text apiKeyFromEnvironment{
     "Klucz pochodzi ze zmiennej środowiskowej ANTHROPIC_API_KEY.",
     "The key comes from the ANTHROPIC_API_KEY environment variable.",
 };
+/// Explains the API to users who could also choose an AI program on this computer. Despite its name, it isn't
+/// shorter than `apiHelpOnly`.
 inline constexpr Text apiHelpShort{
     "Odpowiada Claude przez API Anthropic, rozliczane za użycie z Twojego klucza (najszybsze odpowiedzi). "
     "Zamiast klucza możesz wybrać wyżej zainstalowany program działający w ramach Twojej subskrypcji.",
     "Claude answers via the Anthropic API, billed per use to your key (fastest responses). Instead of a key, "
     "you can choose an installed program above using your subscription.",
 };
+/// Explains the API while AI programs on this computer aren't allowed.
 inline constexpr Text apiHelpOnly{
     "Odpowiada Claude przez API Anthropic, rozliczane za użycie z Twojego klucza. Lavena nie pobiera za to "
     "opłat.",
@@ -438,10 +455,12 @@ inline constexpr Text engineHelp{
     "An app installed on this computer answers using your subscription, with no API key. It has no access to "
     "your files or system tools. Responses are slower than via the API.",
 };
+/// The placeholder in the field where the user can type a model for the chosen AI program.
 inline constexpr Text engineModelPrompt{"Domyślny programu", "Program default"};
 inline constexpr Text engineSearching{"Szukam programu…", "Looking for the program…"};
 inline constexpr Text checkEngine{"Sprawdź połączenie", "Test connection"};
 inline constexpr Text checkAgain{"Sprawdź ponownie", "Check again"};
+/// The question with which Lavena tests whether the AI program answers.
 inline constexpr Text engineCheckPrompt{"Odpowiedz jednym słowem: działa", "Answer with one word: works"};
 inline constexpr Text localProgramsToggle{
     "Pozwól odpowiadać programom AI zainstalowanym na tym komputerze",
@@ -462,6 +481,7 @@ inline constexpr Text saveFilesHelp{
     "Updated during the meeting.",
 };
 inline constexpr Text chooseFolder{"Zmień folder…", "Change folder…"};
+/// "Finder" stands for the desktop's file manager.
 inline constexpr Text showInFinder{"Pokaż w menedżerze plików", "Show in File Manager"};
 inline constexpr Text dataHelp{
     "Transkrypcje i ustawienia są w tym folderze. Aby przenieść je na inny komputer, skopiuj folder przy "
@@ -469,6 +489,7 @@ inline constexpr Text dataHelp{
     "Transcripts and settings are in this folder. To move them to another computer, copy the folder while "
     "Lavena is closed.",
 };
+/// The title above the access for AI programs: despite its name, for all of them, not only for Claude Code.
 inline constexpr Text claudeCode{
     "Dostęp do transkrypcji z innych programów (MCP)",
     "Transcript access from other programs (MCP)",
@@ -558,7 +579,7 @@ inline constexpr Text notGranted{"Brak zgody", "Not granted"};
 inline constexpr Text readiness{"Gotowość", "Readiness"};
 inline constexpr Text prepareModel{"Przygotuj model", "Prepare model"};
 inline constexpr Text modelReady{"Gotowy", "Ready"};
-inline constexpr Text setUp{"Ustaw", "Set up"};
+inline constexpr Text setUpButton{"Ustaw", "Set up"};
 inline constexpr Text browser{"Przeglądarka (Meet i inne)", "Browser (Meet and others)"};
 inline constexpr Text hours{"Godziny", "Hours"};
 inline constexpr Text from{"Od", "From"};

@@ -12,7 +12,7 @@ namespace lavena {
 namespace {
 
 using Style::Colour;
-using Style::step;
+using Style::step; // a quarter of a text line's height
 
 QHBoxLayout* makeLine(QWidget* banner) {
     auto* line = new QHBoxLayout(banner);
@@ -49,7 +49,7 @@ void RecordingBanner::changed(Changes changes) {
     if (!meeting) return;
     const bool isRecording = state().recording.isRecording();
     const std::int64_t backlog = state().backlog.at(meeting->id);
-    const std::string title = isolated(meeting->title);
+    const std::string title = isolated(meeting->title); // keeps the reading direction of a Hebrew title
     // The backlog includes the utterance being recognised, so others are waiting only from 2 on.
     title_->setText(isRecording    ? L::recordingBanner(title)
                     : backlog >= 2 ? L::finishingBanner(title) + " · " + L::backlog(backlog)
@@ -68,9 +68,10 @@ MessageBanner::MessageBanner(AppModel& model)
     line->addWidget(message_, 1);
     auto* close = new SymbolButton(Symbol::xmark, L::dismiss(), [this] { model_.dismissBanner(); });
     line->addWidget(close, 0, Qt::AlignTop);
-    // Aligns the symbol, the text and the button with the first line of the message.
-    const int first = close->sizeHint().height(), padding = (first - symbol_->sizeHint().height()) / 2;
-    symbol_->setFixedHeight(first);
+    // Aligns the symbol and the button with the first line of the message.
+    const int lineHeight = close->sizeHint().height();
+    const int padding = (lineHeight - symbol_->sizeHint().height()) / 2;
+    symbol_->setFixedHeight(lineHeight);
     message_->setContentsMargins(0, padding, 0, padding);
     changed(Changes::all());
 }

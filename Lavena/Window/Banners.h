@@ -11,7 +11,7 @@ class LineLabel;
 class SymbolLabel;
 
 /// A line at the top of the window that says that a meeting is being recorded or transcribed. It is shown
-/// while the window shows something else, another meeting or the setup.
+/// while the window shows something else, another meeting or the setup page.
 class RecordingBanner : public View<> {
 public:
     explicit RecordingBanner(AppModel& model);
@@ -24,8 +24,8 @@ private:
     QPushButton* stop_;
 };
 
-/// A line at the top of the window with the model's last message, usually an error. It stays until the user
-/// closes it, the error no longer applies or a recording starts.
+/// A line at the top of the window with the latest message to the user, usually an error. It stays until the
+/// user closes it, the error no longer applies or a recording starts.
 class MessageBanner : public View<> {
 public:
     explicit MessageBanner(AppModel& model);

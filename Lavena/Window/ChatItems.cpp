@@ -18,10 +18,10 @@
 namespace lavena {
 
 using Style::Colour;
-using Style::step;
+using Style::step; // a quarter of a text line's height
 
 ChatItems::ChatItems() : thinking_(new QWidget(viewport())) {
-    setAccessibleName(plain(L::chat()));
+    setAccessibleName(toQString(L::chat()));
     auto* line = new QHBoxLayout(thinking_);
     line->setContentsMargins({});
     line->setSpacing(step(1.75));
@@ -39,21 +39,22 @@ void ChatItems::showChat(std::optional<std::int64_t> meeting, const ChatState* c
     meeting_ = meeting;
     if (isOtherMeeting) {
         items_.clear();
-        firstRows_.clear();
+        firstRowOfItem_.clear();
         rows_.clear();
     }
 
     // Usually, only the last items have changed. The rows of the others are kept.
-    const auto unchanged = std::size_t(std::ranges::mismatch(items_, items).in1 - items_.begin());
-    std::size_t first = unchanged < firstRows_.size() ? firstRows_[unchanged]
-                        : items_.empty()              ? 0
-                                                      : rows_.size();
-    const std::vector<Entry> before(rows_.begin() + std::ptrdiff_t(first), rows_.end());
-    rows_.resize(first, Entry{Entry::Kind::hint, {}});
-    firstRows_.resize(unchanged);
-    items_.resize(unchanged);
-    for (std::size_t i = unchanged; i < items.size(); ++i) {
-        firstRows_.push_back(rows_.size());
+    const auto unchangedItems = std::size_t(std::ranges::mismatch(items_, items).in1 - items_.begin());
+    std::size_t firstChangedRow =
+        unchangedItems < items_.size() ? firstRowOfItem_[unchangedItems] : rows_.size();
+    if (items_.empty()) firstChangedRow = 0; // the only row is a hint, which is replaced
+    const auto changedRows = rows_.begin() + std::ptrdiff_t(firstChangedRow);
+    const std::vector<Entry> oldRows(changedRows, rows_.end());
+    rows_.erase(changedRows, rows_.end());
+    firstRowOfItem_.resize(unchangedItems);
+    items_.resize(unchangedItems);
+    for (std::size_t i = unchangedItems; i < items.size(); ++i) {
+        firstRowOfItem_.push_back(rows_.size());
         items_.push_back(items[i]);
         add(items[i], rows_);
         if (rows_.back().kind == Entry::Kind::copyButton && !copyButtons_.contains(items[i].id))
@@ -64,12 +65,12 @@ void ChatItems::showChat(std::optional<std::int64_t> meeting, const ChatState* c
         return std::ranges::find(items_, button.first, &ChatItem::id) == items_.end();
     });
     if (isOtherMeeting) return reset();
-    // Some of the new rows may equal the old ones. Only those from the first difference on are replaced.
-    for (const Entry& old : before) {
-        if (first == rows_.size() || rows_[first] != old) break;
-        ++first;
+    // The first new rows may equal the old ones. Only the rows from the first difference on are replaced.
+    for (const Entry& old : oldRows) {
+        if (firstChangedRow == rows_.size() || rows_[firstChangedRow] != old) break;
+        ++firstChangedRow;
     }
-    replaced(first);
+    reloadRowsFrom(firstChangedRow);
 }
 
 void ChatItems::add(const ChatItem& item, std::vector<Entry>& rows) {
@@ -81,8 +82,13 @@ void ChatItems::add(const ChatItem& item, std::vector<Entry>& rows) {
     std::vector<MarkdownBlock> blocks = MarkdownBlock::parse(item.text);
     const auto directions = directionsOf(blocks);
     for (std::size_t i = 0; i < blocks.size(); ++i)
-        rows.push_back({Kind::block, item.id, {}, std::move(blocks[i]), i == 0, directions[i]});
-    if (item.isFinal) rows.push_back({Kind::copyButton, item.id, {}, {}, blocks.empty()});
+        rows.push_back({.kind = Kind::block,
+                        .item = item.id,
+                        .block = std::move(blocks[i]),
+                        .beginsItem = i == 0,
+                        .direction = directions[i]});
+    if (item.isFinal)
+        rows.push_back({.kind = Kind::copyButton, .item = item.id, .beginsItem = blocks.empty()});
 }
 
 ChatItems::Row ChatItems::row(std::size_t index) const {
@@ -93,24 +99,24 @@ ChatItems::Row ChatItems::row(std::size_t index) const {
         QTextCharFormat format;
         format.setForeground(Style::colour(colour));
         QTextBlockFormat block;
-        block.setLayoutDirection(directionOf(plain(text)));
+        block.setLayoutDirection(directionOf(toQString(text)));
         QTextCursor cursor(row.text.get());
         cursor.setBlockFormat(block);
-        cursor.insertText(plain(text).replace('\n', QChar::LineSeparator), format);
+        cursor.insertText(toQString(text).replace('\n', QChar::LineSeparator), format);
     };
-    const int inset = step(1.75);
+    const int padding = step(1.75);
     switch (entry.kind) {
     case Entry::Kind::hint:
         write(entry.text, Colour::secondaryText);
         break;
     case Entry::Kind::question:
         write(entry.text);
-        row.margins = {inset, inset, inset, inset};
-        row.drawBackground = [inset, document = row.text.get()](QPainter& painter, QRectF text) {
+        row.margins = {padding, padding, padding, padding};
+        row.drawBackground = [padding, document = row.text.get()](QPainter& painter, QRectF text) {
             const double width = std::min(text.width(), document->idealWidth() + 1);
             if (document->firstBlock().textDirection() == Qt::RightToLeft) text.setLeft(text.right() - width);
             text.setWidth(width);
-            Style::drawBox(painter, text.adjusted(-inset, -inset, inset, inset),
+            Style::drawBox(painter, text.adjusted(-padding, -padding, padding, padding),
                            Style::colour(Colour::accent, 0.12));
         };
         break;
@@ -129,10 +135,10 @@ ChatItems::Row ChatItems::row(std::size_t index) const {
     case Entry::Kind::thinking:
         break;
     case Entry::Kind::copyButton:
-        row.margins = {-step(1.25), step(0.5), 0, 0};
+        row.margins = {-step(1.25), step(0.5), 0, 0}; // further left, because the button has no visible edge
         break;
     }
-    if (entry.isFirst && index > 0) row.margins.setTop(row.margins.top() + step(2.5));
+    if (entry.beginsItem && index > 0) row.margins.setTop(row.margins.top() + step(2.5));
     row.margins += QMargins(step(2.5), 0, step(0.5), 0);
     return row;
 }
@@ -142,7 +148,7 @@ int ChatItems::estimatedHeight(std::size_t index, int width) const {
     std::size_t letters = entry.text.size() + entry.block.text.size();
     // Each cell of a table counts as a full line of letters, which are about 10 pixels wide.
     for (const auto& row : entry.block.rows) letters += row.size() * std::size_t(std::max(width, 1)) / 10;
-    return estimatedTextHeight(letters, width) + (entry.isFirst ? step(4) : step(1.25));
+    return estimatedTextHeight(letters, width) + (entry.beginsItem ? step(4) : step(1.25));
 }
 
 QWidget* ChatItems::widget(std::size_t index) const {
@@ -150,12 +156,12 @@ QWidget* ChatItems::widget(std::size_t index) const {
     return entry.kind == Entry::Kind::thinking ? thinking_ : copyButtons_.at(entry.item).get();
 }
 
-QString ChatItems::spoken(std::size_t index) const {
+QString ChatItems::screenReaderText(std::size_t index) const {
     const Entry& entry = rows_[index];
-    const QString text = TextColumn::spoken(index);
-    if (entry.kind == Entry::Kind::question) return plain(L::you()) + text;
-    if (entry.kind == Entry::Kind::notice) return plain(L::notice()) + text;
-    return entry.kind == Entry::Kind::block && entry.isFirst ? "Claude: " + text : text;
+    const QString text = TextColumn::screenReaderText(index);
+    if (entry.kind == Entry::Kind::question) return toQString(L::you()) + text;
+    if (entry.kind == Entry::Kind::notice) return toQString(L::notice()) + text;
+    return entry.kind == Entry::Kind::block && entry.beginsItem ? "Claude: " + text : text;
 }
 
 QPushButton* ChatItems::makeCopyButton(const ChatItem& item) {
@@ -166,10 +172,10 @@ QPushButton* ChatItems::makeCopyButton(const ChatItem& item) {
     button->setCursor(Qt::ArrowCursor);
     const auto show = [button](Symbol symbol, const std::string& title) {
         button->setIcon(lavena::symbol(symbol, Colour::secondaryText));
-        button->setText(plainForButton(title));
+        button->setText(escapedForButton(title));
     };
     show(Symbol::copy, L::copyAnswer());
-    connect(button, &QPushButton::clicked, button, [button, show, text = plain(item.text)] {
+    connect(button, &QPushButton::clicked, button, [button, show, text = toQString(item.text)] {
         QApplication::clipboard()->setText(text);
         // For one and a half seconds, the button says that the text was copied.
         show(Symbol::checkmark, L::copied());

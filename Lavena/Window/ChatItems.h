@@ -21,7 +21,7 @@ public:
     void showChat(std::optional<std::int64_t> meeting, const ChatState* chat);
 
     std::size_t count() const override { return rows_.size(); }
-    QString spoken(std::size_t index) const override;
+    QString screenReaderText(std::size_t index) const override;
 
 private:
     /// The content of a row.
@@ -31,7 +31,7 @@ private:
         std::string item; ///< id of the ChatItem to which the row belongs
         std::string text = {};
         MarkdownBlock block = {};
-        bool isFirst = true; ///< whether this is the first row of its ChatItem
+        bool beginsItem = true; ///< whether this is the first row of its ChatItem
         Qt::LayoutDirection direction = Qt::LeftToRight;
         bool operator==(const Entry&) const = default;
     };
@@ -44,7 +44,7 @@ private:
 
     std::optional<std::int64_t> meeting_;
     std::vector<ChatItem> items_;
-    std::vector<std::size_t> firstRows_; ///< the first row of each item
+    std::vector<std::size_t> firstRowOfItem_; ///< index of each item's first row
     std::vector<Entry> rows_;
     QWidget* thinking_;
     std::map<std::string, std::unique_ptr<QPushButton>> copyButtons_; ///< by item id

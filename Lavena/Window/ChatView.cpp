@@ -18,9 +18,13 @@
 namespace lavena {
 
 using Style::Colour;
-using Style::step;
+using Style::step; // a quarter of a text line's height
 
 namespace {
+
+// Distances around and between the buttons, the field and the notes
+int sideMargin() { return step(2.5); }
+int spacing() { return step(1.75); }
 
 /// Buttons for common questions. They are in as many columns as fit without cutting off a title.
 class QuickActions : public QWidget {
@@ -32,11 +36,12 @@ public:
             auto* button = makeButton(L::quickAction(rawValue(action)),
                                       [ask, action] { ask(prompt(action, preferredLanguage())); });
             button->setFont(Style::font(Style::TextSize::caption, QFont::Normal));
+            // Lets the grid decide the width, however long the title is.
             button->setMinimumWidth(1);
             button->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
             buttons_.push_back(button);
         }
-        arrange(2);
+        setColumns(2);
     }
 
     /// The preferred size; on a small screen it may get less.
@@ -49,7 +54,7 @@ public:
     }
 
 protected:
-    void resizeEvent(QResizeEvent*) override { arrange(columnsIn(width())); }
+    void resizeEvent(QResizeEvent*) override { setColumns(columnsIn(width())); }
 
 private:
     int columnsIn(int width) const {
@@ -63,13 +68,14 @@ private:
         for (const QPushButton* button : buttons_) widest = std::max(widest, button->sizeHint().width());
         return widest;
     }
-    void arrange(int columns) {
+    void setColumns(int columns) {
         if (columns == columns_) return;
         columns_ = columns;
-        for (int i = 0; i < int(buttons_.size()); ++i) {
-            grid_->addWidget(buttons_[std::size_t(i)], i / columns, i % columns);
-            grid_->setColumnStretch(i, i < columns);
-        }
+        const int count = int(buttons_.size());
+        for (int i = 0; i < count; ++i) grid_->addWidget(buttons_[std::size_t(i)], i / columns, i % columns);
+        // A column that is no longer used must not get any room.
+        for (int column = 0; column < count; ++column)
+            grid_->setColumnStretch(column, column < columns ? 1 : 0);
         grid_->activate(); // tells the surrounding layout the new height at once
     }
 
@@ -85,13 +91,13 @@ ChatView::ChatView(AppModel& model)
       items_(new ChatItems),
       noMeeting_(new Label(L::noMeeting(), Colour::secondaryText)),
       quickActions_(new QuickActions([this](std::string_view question) { ask(question); })),
-      question_(new TextField(L::askPlaceholder(), 1, 5)),
+      question_(new TextField(L::askPlaceholder(), {.minimumLines = 1, .maximumLines = 5})),
       send_(makeButton(L::send(), [this] { send(); })),
       stop_(makeButton(L::stopAnswer(), [this] { model_.cancelAsk(); })),
-      privacy_(new Label({}, Colour::secondaryText, Style::TextSize::caption)),
-      usage_(new Label({}, Colour::secondaryText, Style::TextSize::caption)) {
+      privacyNote_(new Label({}, Colour::secondaryText, Style::TextSize::caption)),
+      tokenUsage_(new Label({}, Colour::secondaryText, Style::TextSize::caption)) {
     auto* title = new Label(L::chat(), Colour::text, Style::TextSize::title, QFont::DemiBold);
-    title->setContentsMargins(step(2.5), 0, step(2.5), 0);
+    title->setContentsMargins(sideMargin(), 0, sideMargin(), 0);
     title->setMinimumHeight(Style::symbolSize() + step(2)); // as high as the title of the transcript
     // On a small screen, the answers shrink first, and only then the buttons and texts below them.
     items_->setMinimumHeight(step(8));
@@ -112,21 +118,21 @@ ChatView::ChatView(AppModel& model)
     for (auto* button : {send_, stop_}) button->setMinimumSize(widest, question_->height());
 
     auto* input = new QHBoxLayout;
-    input->setSpacing(step(1.75));
+    input->setSpacing(spacing());
     input->addWidget(question_, 1);
     input->addWidget(send_, 0, Qt::AlignBottom);
     input->addWidget(stop_, 0, Qt::AlignBottom);
     auto* below = new QVBoxLayout;
-    below->setContentsMargins(step(2.5), 0, step(2.5), 0);
-    below->setSpacing(step(1.75));
+    below->setContentsMargins(sideMargin(), 0, sideMargin(), 0);
+    below->setSpacing(spacing());
     below->addWidget(noMeeting_);
     below->addWidget(quickActions_);
     below->addLayout(input);
-    below->addWidget(privacy_);
-    below->addWidget(usage_);
+    below->addWidget(privacyNote_);
+    below->addWidget(tokenUsage_);
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins(0, step(2), 0, step(2.5));
-    column->setSpacing(step(1.75));
+    column->setSpacing(spacing());
     column->addWidget(title);
     column->addWidget(items_, 1);
     column->addLayout(below);
@@ -134,7 +140,7 @@ ChatView::ChatView(AppModel& model)
 }
 
 QSize ChatView::minimumSizeHint() const {
-    return View::minimumSizeHint().expandedTo({quickActions_->sizeHint().width() + 2 * step(2.5), 0});
+    return View::minimumSizeHint().expandedTo({quickActions_->sizeHint().width() + 2 * sideMargin(), 0});
 }
 
 /// Hides the quick actions if very large letters leave no room for them. They couldn't be read if they were
@@ -142,10 +148,10 @@ QSize ChatView::minimumSizeHint() const {
 bool ChatView::event(QEvent* event) {
     const bool isHandled = View::event(event);
     if (event->type() == QEvent::Resize || event->type() == QEvent::LayoutRequest) {
-        int needed = layout()->minimumHeightForWidth(width());
+        int neededHeight = layout()->minimumHeightForWidth(width());
         if (quickActions_->isHidden())
-            needed += quickActions_->heightForWidth(width() - 2 * step(2.5)) + step(1.75);
-        quickActions_->setVisible(needed <= height());
+            neededHeight += quickActions_->heightForWidth(width() - 2 * sideMargin()) + spacing();
+        quickActions_->setVisible(neededHeight <= height());
     }
     return isHandled;
 }
@@ -173,7 +179,8 @@ void ChatView::changed(Changes changes) {
         // typing isn't a question about that call, so the field loses the focus.
         if (question_->hasFocus() && !question_->text().empty()) items_->setFocus();
         drafts_[meeting_] = question_->text();
-        question_->setText(drafts_[meeting_ = id]);
+        meeting_ = id;
+        question_->setText(drafts_[meeting_]);
         question_->moveCursor(QTextCursor::End);
     }
     noMeeting_->setVisible(!hasMeeting);
@@ -183,10 +190,10 @@ void ChatView::changed(Changes changes) {
     send_->setEnabled(model_.canAsk(question_->text()));
     if (!isAnswering && window()->focusWidget() == stop_) question_->setFocus();
     stop_->setVisible(isAnswering);
-    privacy_->setText(L::chatPrivacyNote(state().settings.engine()));
+    privacyNote_->setText(L::chatPrivacyNote(state().settings.engine()));
     const bool showsUsage = state().settings.showUsage && chat && chat->usage;
-    usage_->setVisible(showsUsage);
-    if (showsUsage) usage_->setText(*chat->usage);
+    tokenUsage_->setVisible(showsUsage);
+    if (showsUsage) tokenUsage_->setText(*chat->usage);
 }
 
 } // namespace lavena

@@ -16,8 +16,8 @@ class ChatItems;
 class Label;
 class TextField;
 
-/// Lets the user ask questions about the meeting shown, and shows the answers. The model keeps the questions
-/// and answers. This view keeps only what the user is typing.
+/// Lets the user ask questions about the meeting shown, and shows the answers. AppModel keeps the questions
+/// and answers, and this view only what the user is typing.
 class ChatView : public View<> {
 public:
     explicit ChatView(AppModel& model);
@@ -35,9 +35,10 @@ private:
     QWidget* quickActions_;
     TextField* question_;
     QPushButton *send_, *stop_;
-    Label *privacy_, *usage_;
-    std::optional<std::int64_t> meeting_;                       ///< the meeting that `question_` is about
-    std::map<std::optional<std::int64_t>, std::string> drafts_; ///< unsent questions about other meetings
+    Label *privacyNote_, *tokenUsage_;
+    std::optional<std::int64_t> meeting_; ///< the meeting that `question_` is about; empty if none is shown
+    /// For each meeting, what the user has typed but not sent. The key is a value of `meeting_`.
+    std::map<std::optional<std::int64_t>, std::string> drafts_;
 };
 
 } // namespace lavena

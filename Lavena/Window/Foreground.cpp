@@ -9,8 +9,8 @@ namespace lavena {
 
 namespace {
 
-/// Asks the window manager to activate the window, as a panel would. Qt's own request says when the user last
-/// used this program. If they have used another one since, KDE would only flash the button in the panel.
+/// Asks the window manager to activate the window, as a taskbar would. Qt's own request says when the user
+/// last used this program. If they have used another one since, KDE would only flash the taskbar's button.
 void activateOnX11(QWidget& window) {
     const auto* x11 = qApp->nativeInterface<QNativeInterface::QX11Application>();
     if (!x11 || !x11->display()) return;
@@ -20,7 +20,7 @@ void activateOnX11(QWidget& window) {
     event.xclient.window = window.winId();
     event.xclient.message_type = XInternAtom(display, "_NET_ACTIVE_WINDOW", False);
     event.xclient.format = 32;
-    event.xclient.data.l[0] = 2; // means that a panel asks, which is always granted
+    event.xclient.data.l[0] = 2; // means that a taskbar asks, which is always granted
     XSendEvent(display, DefaultRootWindow(display), False, SubstructureRedirectMask | SubstructureNotifyMask,
                &event);
     XFlush(display);

@@ -27,7 +27,7 @@
 
 namespace lavena {
 
-using Style::step;
+using Style::step; // a quarter of a text line's height
 
 namespace {
 
@@ -70,13 +70,15 @@ public:
 
 protected:
     void resizeEvent(QResizeEvent*) override {
-        const int content = std::min(std::max(step(109), content_->minimumSizeHint().width()), width());
-        content_->setFixedSize(content, content_->heightForWidth(content));
-        QRect place(0, 0, content, std::min(content_->height(), height()));
+        const int usualWidth = step(109); // about 520 pixels, or more with large letters
+        const int wantedWidth = std::max(usualWidth, content_->minimumSizeHint().width());
+        const int contentWidth = std::min(wantedWidth, width());
+        content_->setFixedSize(contentWidth, content_->heightForWidth(contentWidth));
+        QRect box(0, 0, contentWidth, std::min(content_->height(), height()));
         if (content_->height() > height())
-            place.setWidth(content + area_->verticalScrollBar()->sizeHint().width());
-        place.moveCenter(rect().center());
-        area_->setGeometry(place);
+            box.setWidth(contentWidth + area_->verticalScrollBar()->sizeHint().width());
+        box.moveCenter(rect().center());
+        area_->setGeometry(box);
     }
     void paintEvent(QPaintEvent*) override {
         QPainter painter(this);
@@ -94,66 +96,68 @@ struct MainWindow::Parts {
     explicit Parts(AppModel& appModel) : model(appModel) {}
 
     AppModel& model;
-    QStackedWidget* detail = nullptr;
+    QStackedWidget* pages = nullptr; ///< `meeting` and `setup`, of which one is shown
     QWidget* meeting = nullptr;
     SetupView* setup = nullptr;
-    QWidget* below = nullptr;   ///< everything below the top line
-    Overlay* overlay = nullptr; ///< holds the questions of the first run while they are open
-    RecordButton* record = nullptr;
-    Sidebar* meetings = nullptr;
+    QWidget* belowTopLine = nullptr; ///< the sidebar and the pages
+    Overlay* overlay = nullptr;      ///< the questions of the first run; null unless they are open
+    RecordButton* recordButton = nullptr;
+    Sidebar* sidebar = nullptr;
 };
 
 MainWindow::MainWindow(AppModel& model) : parts_(std::make_unique<Parts>(model)) {
     Parts& parts = *parts_;
     setWindowTitle("Lavena");
-    auto* top = new FilledWidget(Style::Colour::sidebar, true);
+    auto* top = new FilledWidget(Style::Colour::sidebar, /*hasLine=*/true);
     auto* line = new QHBoxLayout(top);
-    line->setContentsMargins(step(1.75), step(1.5), step(2.5), step(1.5) + 1);
+    const int hairline = 1; // at the lower edge of `top`
+    line->setContentsMargins(step(1.75), step(1.5), step(2.5), step(1.5) + hairline);
     line->addWidget(makeMenus(model, this), 0, Qt::AlignVCenter);
     line->addStretch();
-    line->addWidget(parts.record = new RecordButton(model));
-    auto* record = new QShortcut(QKeySequence("Ctrl+Shift+R"), this);
-    record->setAutoRepeat(false); // held down, the keys would start a recording and stop it again
-    connect(record, &QShortcut::activated, this, [&parts] {
-        if (parts.record->isEnabled()) parts.record->press();
+    line->addWidget(parts.recordButton = new RecordButton(model));
+    auto* shortcut = new QShortcut(QKeySequence("Ctrl+Shift+R"), this);
+    shortcut->setAutoRepeat(false); // held down, the keys would start a recording and stop it again
+    connect(shortcut, &QShortcut::activated, this, [&parts] {
+        if (parts.recordButton->isEnabled()) parts.recordButton->press();
     });
 
     auto* transcript = new TranscriptView(model);
     auto* chat = new ChatView(model);
-    auto* meeting = makeSplitter({transcript, chat});
-    parts.meeting = meeting;
+    auto* meetingSplitter = makeSplitter({transcript, chat});
+    parts.meeting = meetingSplitter;
 
-    parts.detail = new QStackedWidget;
-    parts.detail->addWidget(parts.meeting);
-    parts.detail->addWidget(parts.setup = new SetupView(model));
+    parts.pages = new QStackedWidget;
+    parts.pages->addWidget(parts.meeting);
+    parts.pages->addWidget(parts.setup = new SetupView(model));
     auto* right = new FilledWidget(Style::Colour::surface);
     auto* column = new QVBoxLayout(right);
     column->setContentsMargins({});
     column->setSpacing(0);
     column->addWidget(new RecordingBanner(model));
     column->addWidget(new MessageBanner(model));
-    column->addWidget(parts.detail, 1);
+    column->addWidget(parts.pages, 1);
 
     auto* left = new FilledWidget(Style::Colour::sidebar);
-    auto* meetings = new QVBoxLayout(left);
-    meetings->setContentsMargins({});
-    meetings->addWidget(parts.meetings = new Sidebar(model));
+    auto* leftColumn = new QVBoxLayout(left);
+    leftColumn->setContentsMargins({});
+    leftColumn->addWidget(parts.sidebar = new Sidebar(model));
     auto* sidebarSplitter = makeSplitter({left, right});
     sidebarSplitter->setStretchFactor(1, 1);
-    parts.below = sidebarSplitter;
+    parts.belowTopLine = sidebarSplitter;
 
     auto* all = new QVBoxLayout(this);
     all->setContentsMargins({});
     all->setSpacing(0);
     all->addWidget(top);
-    all->addWidget(parts.below, 1);
+    all->addWidget(parts.belowTopLine, 1);
 
     chooseSize();
-    const int side = left->sizeHint().width(), rest = width() - side;
-    sidebarSplitter->setSizes({side, rest});
-    meeting->setSizes({rest * 52 / 100, rest * 48 / 100});
+    const int sidebarWidth = left->sizeHint().width(), pageWidth = width() - sidebarWidth;
+    sidebarSplitter->setSizes({sidebarWidth, pageWidth});
+    // The transcript gets a little more room than the chat.
+    meetingSplitter->setSizes({pageWidth * 52 / 100, pageWidth * 48 / 100});
 
-    parts.meetings->setFocus(); // otherwise the record button would have it
+    parts.sidebar->setFocus(); // otherwise the record button would have it
     model.addObserver(*this);
     changed(Changes::all());
 }
@@ -161,17 +165,20 @@ MainWindow::MainWindow(AppModel& model) : parts_(std::make_unique<Parts>(model))
 /// Sets the first size of the window and its minimum size, usually 1120 by 720 and 960 by 580 pixels. With
 /// large letters, both are larger. On a small screen, the parts of the window get less room than they want.
 void MainWindow::chooseSize() {
-    const QSize wantedMinimum = QSize(960, 580).expandedTo({layout()->minimumSize().width(), step(121)});
-    // Leave room for the title bar, whose height is unknown, and on Wayland for the panel.
+    const int thirtyLines = step(121); // more than 580 pixels only with large letters
+    const QSize wantedMinimum = QSize(960, 580).expandedTo({layout()->minimumSize().width(), thirtyLines});
+    // Leave room for the title bar, whose height is unknown, and on Wayland for the taskbar.
     const QSize available = screen()->availableSize() - QSize(0, step(16));
     // These factors turn 960 by 580 into 1120 by 720.
     const QSize first =
         QSize(wantedMinimum.width() * 7 / 6, wantedMinimum.height() * 36 / 29).boundedTo(available);
-    // Returns the wanted minimum. On a small screen, the window may start no larger than that: then returns a
-    // little less than its first size, so that the user can still make it smaller.
-    const auto below = [](int size, int wanted) { return wanted < size ? wanted : size * 15 / 16; };
-    setMinimumSize(below(first.width(), wantedMinimum.width()),
-                   below(first.height(), wantedMinimum.height()));
+    // On a small screen, the window may start no larger than the wanted minimum. The minimum is then a little
+    // less than the first size, so that the user can still make the window smaller.
+    const auto minimum = [](int firstSize, int wanted) {
+        return wanted < firstSize ? wanted : firstSize * 15 / 16;
+    };
+    setMinimumSize(minimum(first.width(), wantedMinimum.width()),
+                   minimum(first.height(), wantedMinimum.height()));
     resize(first);
 }
 
@@ -183,8 +190,8 @@ bool MainWindow::focusNextPrevChild(bool isNext) {
     const QWidget* before = focusWidget();
     const bool isTabKey = before && before->isVisible() && before->isEnabled();
     const bool hasMoved = QWidget::focusNextPrevChild(isNext);
-    if (!isTabKey && focusWidget() && parts_->record->isAncestorOf(focusWidget()))
-        parts_->meetings->setFocus();
+    if (!isTabKey && focusWidget() && parts_->recordButton->isAncestorOf(focusWidget()))
+        parts_->sidebar->setFocus();
     return hasMoved;
 }
 
@@ -193,7 +200,7 @@ bool MainWindow::focusNextPrevChild(bool isNext) {
 void MainWindow::changeEvent(QEvent* event) {
     QWidget::changeEvent(event);
     if (event->type() != QEvent::ActivationChange || !isActiveWindow()) return;
-    if (const QWidget* last = focusWidget(); !last || !last->isVisible()) parts_->meetings->setFocus();
+    if (const QWidget* last = focusWidget(); !last || !last->isVisible()) parts_->sidebar->setFocus();
 }
 
 void MainWindow::showEvent(QShowEvent* event) {
@@ -209,28 +216,31 @@ void MainWindow::changed(Changes changes) {
         QWidget* page = showsMeeting ? parts.meeting : parts.setup;
         // If the focus is on the old page, move it to the list. Otherwise, Qt would move it to the first
         // button of the new page.
-        if (page != parts.detail->currentWidget() && parts.detail->isAncestorOf(focusWidget()))
-            parts.meetings->setFocus();
-        parts.detail->setCurrentWidget(page);
+        if (page != parts.pages->currentWidget() && parts.pages->isAncestorOf(focusWidget()))
+            parts.sidebar->setFocus();
+        parts.pages->setCurrentWidget(page);
     }
-    if (changes.has(Change::onboarding) && state.showOnboarding == !parts.overlay) {
-        delete std::exchange(parts.overlay,
-                             state.showOnboarding ? new Overlay(this, new Onboarding(parts.model)) : nullptr);
-        parts.below->setEnabled(!parts.overlay);
-        parts.record->setEnabled(!parts.overlay);
+    const bool hasOverlay = parts.overlay != nullptr;
+    if (changes.has(Change::onboarding) && state.showOnboarding != hasOverlay) {
+        if (hasOverlay)
+            delete std::exchange(parts.overlay, nullptr);
+        else
+            parts.overlay = new Overlay(this, new Onboarding(parts.model));
+        parts.belowTopLine->setEnabled(!parts.overlay);
+        parts.recordButton->setEnabled(!parts.overlay);
         if (parts.overlay) {
-            parts.overlay->setGeometry(parts.below->geometry());
+            parts.overlay->setGeometry(parts.belowTopLine->geometry());
             parts.overlay->show();
         } else {
-            parts.meetings->setFocus();
+            parts.sidebar->setFocus();
         }
     }
 }
 
 void MainWindow::resizeEvent(QResizeEvent* event) {
     QWidget::resizeEvent(event);
-    layout()->activate();
-    if (parts_->overlay) parts_->overlay->setGeometry(parts_->below->geometry());
+    layout()->activate(); // otherwise, `belowTopLine` would still have its old size
+    if (parts_->overlay) parts_->overlay->setGeometry(parts_->belowTopLine->geometry());
 }
 
 } // namespace lavena

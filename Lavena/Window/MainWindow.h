@@ -11,8 +11,8 @@ namespace lavena {
 
 class AppModel;
 
-/// Lavena's only window: the list of meetings and, beside it, the selected meeting or the setup. Closing it
-/// only hides it, unless there is no tray: then Lavena quits.
+/// Lavena's only window: the list of meetings and, beside it, the selected meeting or the setup page. Closing
+/// it only hides it, unless there is no tray: then Lavena quits.
 class MainWindow : public QWidget, AppObserver {
 public:
     explicit MainWindow(AppModel& model);

@@ -17,11 +17,11 @@
 namespace lavena {
 
 void MeetingActions::addTo(QMenu& menu, AppModel& model, const Meeting& meeting, QWidget* owner) {
-    menu.addAction(plainForButton(L::showFileInFinder()), &menu,
+    menu.addAction(escapedForButton(L::showFileInFinder()), &menu, // in the desktop's file manager
                    [&model, id = meeting.id] { model.revealTranscriptFile(id); });
     menu.addSeparator();
-    menu.addAction(plainForButton(L::rename()), &menu, [=, &model] { rename(model, meeting, owner); });
-    menu.addAction(plainForButton(L::askToDelete()), &menu,
+    menu.addAction(escapedForButton(L::rename()), &menu, [=, &model] { rename(model, meeting, owner); });
+    menu.addAction(escapedForButton(L::askToDelete()), &menu,
                    [=, &model] { askToDelete(model, meeting, owner); })
         ->setEnabled(!model.state().recording.isProcessing(meeting.id));
 }
@@ -29,16 +29,16 @@ void MeetingActions::addTo(QMenu& menu, AppModel& model, const Meeting& meeting,
 void MeetingActions::rename(AppModel& model, const Meeting& meeting, QWidget* owner) {
     using Style::step;
     QDialog dialog(owner);
-    dialog.setWindowTitle(plain(L::meetingName()));
+    dialog.setWindowTitle(toQString(L::meetingName()));
     auto* column = new QVBoxLayout(&dialog);
     column->setContentsMargins(step(5), step(5), step(5), step(4));
     column->setSpacing(step(3));
     column->setSizeConstraint(QLayout::SetFixedSize);
     column->addWidget(
         new Label(L::meetingName(), Style::Colour::text, Style::TextSize::title, QFont::DemiBold));
-    auto* field = new QLineEdit(plain(meeting.title));
-    field->setPlaceholderText(plain(L::meetingName()));
-    field->setAccessibleName(plain(L::meetingName()));
+    auto* field = new QLineEdit(toQString(meeting.title));
+    field->setPlaceholderText(toQString(L::meetingName()));
+    field->setAccessibleName(toQString(L::meetingName()));
     field->setFixedWidth(step(84));
     field->selectAll();
     column->addWidget(field);
@@ -65,9 +65,10 @@ void MeetingActions::askToDelete(AppModel& model, const Meeting& meeting, QWidge
         // The folder may have responded slowly, and the user may have chosen "Delete" again meanwhile.
         if (!owner || QApplication::activeModalWidget()) return;
         if (model.state().recording.isProcessing(meeting.id)) return;
-        const std::string message = L::deleteBody() + "\n\n" +
-                                    (file ? L::transcriptFileKept(file->string()) : L::transcriptFilesKept());
-        if (Alert{.title = L::deleteTitle(isolated(meeting.title)),
+        const std::string message =
+            L::deleteBody() + "\n\n" + (file ? L::transcriptFileKept(file->string()) : L::unknownFilesKept());
+        const std::string title = isolated(meeting.title); // keeps the reading direction of a Hebrew title
+        if (Alert{.title = L::deleteTitle(title),
                   .message = message,
                   .accept = L::deleteMeeting(),
                   .isDangerous = true}

@@ -22,7 +22,7 @@ void sendKeys(QWidget* window, QKeySequence::StandardKey standard) {
     for (const auto type : {QEvent::KeyPress, QEvent::KeyRelease}) {
         QKeyEvent event(type, keys[0].key(), keys[0].keyboardModifiers());
         // Call the widget directly. If the application passed the keys on, they would trigger the menu's
-        // command again.
+        // command again. The function is public only in QObject.
         if (QObject* receiver = target) receiver->event(&event);
     }
 }
@@ -34,11 +34,13 @@ QMenuBar* makeMenus(AppModel& model, MainWindow* window) {
     bar->setNativeMenuBar(false);
     bar->setSizePolicy(QSizePolicy::Maximum, QSizePolicy::Fixed);
     const auto add = [&](QMenu* menu, std::string_view title, const QKeySequence& keys, auto call) {
-        menu->addAction(plainForButton(title), keys, window, std::move(call));
+        menu->addAction(escapedForButton(title), keys, window, std::move(call));
     };
 
     // The user can open each menu with Alt and its first letter.
-    const auto addMenu = [bar](std::string_view title) { return bar->addMenu('&' + plainForButton(title)); };
+    const auto addMenu = [bar](std::string_view title) {
+        return bar->addMenu('&' + escapedForButton(title));
+    };
     QMenu* lavena = addMenu("Lavena");
     add(lavena, L::openSetup(), QKeySequence("Ctrl+,"),
         [&model] { model.setSelection(SidebarItem::setup()); });
@@ -63,7 +65,7 @@ QMenuBar* makeMenus(AppModel& model, MainWindow* window) {
     addEdit(L::cut(), QKeySequence::Cut);
     addEdit(L::copy(), QKeySequence::Copy);
     addEdit(L::paste(), QKeySequence::Paste);
-    addEdit(L::deleteMeeting(), QKeySequence::Delete);
+    addEdit(L::deleteMeeting(), QKeySequence::Delete); // deletes text or, in the sidebar, a meeting
     edit->addSeparator();
     addEdit(L::selectAll(), QKeySequence::SelectAll);
     return bar;

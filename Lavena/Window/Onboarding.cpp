@@ -15,24 +15,22 @@
 #include <QTimer>
 #include <QVBoxLayout>
 
-#include <utility>
-
 namespace lavena {
 
 Onboarding::Onboarding(AppModel& model)
     : View(model),
-      byHand_(new QRadioButton(plainForButton(L::welcomeAutoOff()))),
-      automatically_(new QRadioButton(plainForButton(L::welcomeAutoOn()))),
+      manualStart_(new QRadioButton(escapedForButton(L::welcomeAutoOff()))),
+      automaticStart_(new QRadioButton(escapedForButton(L::welcomeAutoOn()))),
       language_(new QComboBox),
       updates_(new Switch),
       continue_(makeButton(L::continueSetup(), [this] {
-          model_.finishOnboarding(automatically_->isChecked(),
+          model_.finishOnboarding(automaticStart_->isChecked(),
                                   language_->currentData().toString().toStdString(), updates_->isChecked());
       })) {
     using Style::step;
-    setAccessibleName(plain(L::welcomeTitle()));
+    setAccessibleName(toQString(L::welcomeTitle()));
     for (const std::string& code : L::sortedLanguages())
-        language_->addItem(plain(L::languageName(code)), plain(code));
+        language_->addItem(toQString(L::languageName(code)), toQString(code));
     language_->setMaximumWidth(step(75));
 
     auto* column = new QVBoxLayout(this);
@@ -41,13 +39,14 @@ Onboarding::Onboarding(AppModel& model)
     column->addWidget(new Label(L::welcomeTitle(), Style::Colour::text, Style::TextSize::title, QFont::Bold));
     column->addWidget(new Label(L::welcomeIntro()));
 
-    auto* when = new QVBoxLayout;
-    when->setSpacing(step(1.25));
-    when->addWidget(new Label(L::welcomeWhen(), Style::Colour::text, Style::TextSize::body, QFont::DemiBold));
-    when->addWidget(byHand_);
-    when->addWidget(automatically_);
-    when->addWidget(new Label(L::welcomeConsent(), Style::Colour::secondaryText, Style::TextSize::caption));
-    column->addLayout(when);
+    auto* start = new QVBoxLayout;
+    start->setSpacing(step(1.25));
+    start->addWidget(
+        new Label(L::welcomeWhen(), Style::Colour::text, Style::TextSize::body, QFont::DemiBold));
+    start->addWidget(manualStart_);
+    start->addWidget(automaticStart_);
+    start->addWidget(new Label(L::welcomeConsent(), Style::Colour::secondaryText, Style::TextSize::caption));
+    column->addLayout(start);
 
     auto* rows = new Card;
     rows->add(new CardRow(L::language(), {}, language_));
@@ -57,7 +56,7 @@ Onboarding::Onboarding(AppModel& model)
     auto* last = new QHBoxLayout;
     last->addStretch();
     continue_->setDefault(true);
-    for (QWidget* each : std::initializer_list<QWidget*>{byHand_, automatically_, language_, updates_})
+    for (QWidget* each : std::initializer_list<QWidget*>{manualStart_, automaticStart_, language_, updates_})
         ignoreReturnKey(each);
     last->addWidget(continue_);
     column->addLayout(last);
@@ -65,21 +64,22 @@ Onboarding::Onboarding(AppModel& model)
 
 void Onboarding::showEvent(QShowEvent* event) {
     QWidget::showEvent(event);
-    if (event->spontaneous() || std::exchange(isOpen_, true)) return;
+    if (event->spontaneous() || isOpen_) return;
+    isOpen_ = true;
     const LavenaSettings& settings = state().settings;
-    (settings.autoRecord ? automatically_ : byHand_)->setChecked(true);
+    (settings.autoRecord ? automaticStart_ : manualStart_)->setChecked(true);
     updates_->setChecked(settings.checkUpdatesAutomatically);
     const std::string language = model_.isFirstRun()
                                      ? LavenaSettings::suggestedLanguage(platform::languages::preferred())
                                      : settings.language;
     continue_->setFocus();
-    language_->setCurrentIndex(std::max(0, language_->findData(plain(language))));
+    language_->setCurrentIndex(std::max(0, language_->findData(toQString(language))));
 }
 
 void Onboarding::hideEvent(QHideEvent* event) {
     QWidget::hideEvent(event);
-    // What the user has chosen is kept if the window is only minimised, or is hidden and shown again at once
-    // to come to the front.
+    // What the user has chosen is kept if they have only minimised the window, or if bringForward() hides it
+    // and shows it again at once.
     if (!event->spontaneous()) QTimer::singleShot(0, this, [this] { isOpen_ = isVisible(); });
 }
 

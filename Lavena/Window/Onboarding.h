@@ -10,8 +10,8 @@ namespace lavena {
 
 class Switch;
 
-/// Asks the questions of the first run: when to transcribe calls, in which language, and whether to check for
-/// updates. They cover the rest of the window until the user answers them.
+/// Asks the questions of the first run: whether to transcribe calls automatically, in which language, and
+/// whether to check for updates. Until the user has answered them, only the window's menus can be used.
 class Onboarding : public View<> {
 public:
     explicit Onboarding(AppModel& model);
@@ -22,11 +22,11 @@ private:
     void keyPressEvent(QKeyEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
 
-    QRadioButton *byHand_, *automatically_;
+    QRadioButton *manualStart_, *automaticStart_; ///< who starts a transcription: the user or Lavena
     QComboBox* language_;
     Switch* updates_;
     QPushButton* continue_;
-    bool isOpen_ = false; ///< whether the user may already have changed something
+    bool isOpen_ = false; ///< while true, showing the window again doesn't reset the answers
 };
 
 } // namespace lavena

@@ -25,15 +25,16 @@ RecordButton::RecordButton(AppModel& model)
 
 void RecordButton::press() {
     const RecordingState& recording = state().recording;
+    const auto openWindow = [] {}; // the window with this button is open already
     if (recording.mayStart())
-        StartFlow::run(model_, window(), [] {}); // the window is open already
+        StartFlow::run(model_, window(), openWindow);
     else if (recording.isRecording())
         model_.stopMeeting(AppModel::StopReason::manual);
 }
 
 void RecordButton::changed(Changes changes) {
     // Change::recording also reports the number of waiting utterances, which changes much more often.
-    if (changes.has(Change::recording) && state().recording != shown_) showState(state().recording);
+    if (changes.has(Change::recording) && state().recording != shownRecording_) showState(state().recording);
 }
 
 void RecordButton::changeEvent(QEvent* event) {
@@ -43,7 +44,7 @@ void RecordButton::changeEvent(QEvent* event) {
 
 void RecordButton::showState(const RecordingState& recording) {
     using Style::Colour;
-    shown_ = recording;
+    shownRecording_ = recording;
     const bool isRecording = recording.isRecording();
     const bool isBusy = !isRecording && (recording.isAppQuitting || !recording.isIdle());
     spinner_->setVisible(isBusy);
@@ -57,7 +58,7 @@ void RecordButton::showState(const RecordingState& recording) {
     const std::string title = isRecording ? L::stopMeeting() : L::startMeeting();
     const Colour colour = isRecording ? Colour::recording : Colour::text;
     button_->setVisible(isRecording || recording.mayStart());
-    button_->setText(plainForButton(title));
+    button_->setText(escapedForButton(title));
     setPlainToolTip(*button_, title);
     button_->setIcon(symbol(isRecording ? Symbol::stopCircleFilled : Symbol::recordCircle, colour));
     QPalette palette;

@@ -22,7 +22,7 @@ private:
     void changeEvent(QEvent* event) override;
     void showState(const RecordingState& recording);
 
-    RecordingState shown_;
+    RecordingState shownRecording_; ///< the state that the button shows
     QPushButton* button_;
     Spinner* spinner_;
     Label* progress_;

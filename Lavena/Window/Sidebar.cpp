@@ -21,7 +21,7 @@
 namespace lavena {
 
 using Style::Colour;
-using Style::step;
+using Style::step; // a quarter of a text line's height
 
 namespace {
 
@@ -36,11 +36,12 @@ std::string captionOf(platform::Date start, std::int64_t utterances) {
 
 } // namespace
 
-/// The rows of the list: the setup, a heading, and the meetings. If there are no meetings, a row says so.
+/// The rows of the list: the setup page, a heading, and the meetings. If there are no meetings, a row says
+/// so.
 class Sidebar::Rows : public QAbstractListModel {
 public:
-    enum Kind { setup, heading, nothing, meeting };
-    static constexpr int firstMeeting = 2; ///< row of the newest meeting, after the setup and the heading
+    enum Kind { setup, heading, noMeetings, meeting };
+    static constexpr int firstMeeting = 2; ///< row of the newest meeting
 
     explicit Rows(AppModel& model) : model_(model) { reload(); }
 
@@ -54,42 +55,46 @@ public:
         return !areSame;
     }
     Kind kind(int row) const {
-        return row == 0 ? setup : row == 1 ? heading : meetings_.empty() ? nothing : meeting;
+        return row == 0 ? setup : row == 1 ? heading : meetings_.empty() ? noMeetings : meeting;
     }
-    const Meeting& at(int row) const { return meetings_[std::size_t(row - firstMeeting)]; }
+    const Meeting& meetingAt(int row) const { return meetings_[std::size_t(row - firstMeeting)]; }
     /// Returns -1 if the item isn't in the list.
     int rowOf(const SidebarItem& item) const {
         if (item.isSetup()) return 0;
         const auto found = std::ranges::find(meetings_, *item.meeting, &Meeting::id);
         return found == meetings_.end() ? -1 : firstMeeting + int(found - meetings_.begin());
     }
-    SidebarItem item(int row) const { return row == 0 ? SidebarItem::setup() : SidebarItem{at(row).id}; }
+    SidebarItem item(int row) const {
+        return row == 0 ? SidebarItem::setup() : SidebarItem{meetingAt(row).id};
+    }
 
-    bool isLive(int row) const { return model_.state().recording.isProcessing(at(row).id); }
+    /// Returns whether the row's meeting is being recorded or still transcribed.
+    bool isLive(int row) const { return model_.state().recording.isProcessing(meetingAt(row).id); }
     std::string title(int row) const {
         switch (kind(row)) {
         case setup:
             return L::setup();
         case heading:
             return L::meetings();
-        case nothing:
+        case noMeetings:
             return L::noMeetings();
         case meeting:
             break;
         }
-        return at(row).title;
+        return meetingAt(row).title;
     }
     std::string caption(int row) const {
-        if (model_.state().recording.finishing.contains(at(row).id)) return L::stopping();
+        if (model_.state().recording.finishing.contains(meetingAt(row).id)) return L::stopping();
         if (isLive(row)) return L::meetingInProgress();
         const auto& counts = model_.state().segmentCounts;
-        const auto count = counts.find(at(row).id);
-        if (count == counts.end()) return L::shortDate(at(row).startedAt);
-        return captionOf(at(row).startedAt, count->second);
+        const auto count = counts.find(meetingAt(row).id);
+        if (count == counts.end()) return L::shortDate(meetingAt(row).startedAt);
+        return captionOf(meetingAt(row).startedAt, count->second);
     }
 
     int rowCount(const QModelIndex& parent) const override {
-        return parent.isValid() ? 0 : firstMeeting + std::max(1, int(meetings_.size()));
+        if (parent.isValid()) return 0;
+        return firstMeeting + (meetings_.empty() ? 1 : int(meetings_.size())); // 1 for the row "no meetings"
     }
     Qt::ItemFlags flags(const QModelIndex& index) const override {
         const Kind kind = this->kind(index.row());
@@ -97,10 +102,10 @@ public:
     }
     QVariant data(const QModelIndex& index, int role) const override {
         const int row = index.row();
-        if (role == Qt::DisplayRole) return plain(title(row));
+        if (role == Qt::DisplayRole) return toQString(title(row));
         if (role != Qt::AccessibleTextRole) return {};
-        if (kind(row) == setup && model_.needsSetup()) return plain(L::setupNeedsAttention());
-        return kind(row) == meeting ? plain(title(row) + ", " + caption(row)) : plain(title(row));
+        if (kind(row) == setup && model_.needsSetup()) return toQString(L::setupNeedsAttention());
+        return kind(row) == meeting ? toQString(title(row) + ", " + caption(row)) : toQString(title(row));
     }
 
 private:
@@ -143,12 +148,12 @@ public:
             drawSetup(*painter, inside, title);
             break;
         case Rows::heading:
-            drawLine(*painter, inside.adjusted(0, step(1.75), 0, 0),
+            drawText(*painter, inside.adjusted(0, step(1.75), 0, 0),
                      Style::font(Style::TextSize::caption, QFont::DemiBold), Colour::secondaryText,
                      rows_.title(row));
             break;
-        case Rows::nothing:
-            drawLine(*painter, inside, title, Colour::secondaryText, rows_.title(row));
+        case Rows::noMeetings:
+            drawText(*painter, inside, title, Colour::secondaryText, rows_.title(row));
             break;
         case Rows::meeting:
             drawMeeting(*painter, inside, title, row);
@@ -165,27 +170,31 @@ public:
         const std::string title = rows_.title(index.row());
         const QFontMetricsF metrics(titleFont(view->selectionModel()->isSelected(index)));
         const double room = content(option).width() - dotWidth(index.row());
-        const bool isCut = metrics.horizontalAdvance(plain(title).simplified()) > room;
-        QToolTip::showText(event->globalPos(), isCut ? plainForToolTip(title) : QString(), view->viewport(),
+        const bool isCut = metrics.horizontalAdvance(toQString(title).simplified()) > room;
+        QToolTip::showText(event->globalPos(), isCut ? toHtml(title) : QString(), view->viewport(),
                            option.rect);
         return true;
     }
 
-    /// Returns the width at which the second line of a meeting is never cut off. It is measured with a late
-    /// date and a thousand utterances, in every month, because the names of the months differ in length.
+    /// Returns the width at which the second line of a meeting is never cut off. It is measured with a
+    /// thousand utterances and a date and time of many digits, in every month, because the names of the
+    /// months differ in length.
     static int leastWidth() {
         double widest = 0;
         for (int month = 1; month <= 12; ++month) {
             const auto date = platform::calendar::fromLocal({2028, month, 28, 22, 58});
-            const QString line = plain(captionOf(date, 1000));
+            const QString line = toQString(captionOf(date, 1000));
             widest = std::max(widest, QFontMetricsF(Style::caption()).horizontalAdvance(line));
         }
         return widthAround(widest);
     }
-    /// Returns the width at which the usual title of a meeting fits while it is being recorded.
-    static int liveWidth() {
-        const QString title = plain(L::meetingTitle(platform::calendar::fromLocal({2028, 12, 28, 22, 58})));
-        return widthAround(dot() + QFontMetricsF(titleFont(true)).horizontalAdvance(title));
+    /// Returns the width at which the usual title of a selected meeting fits while it is being recorded. The
+    /// title has the date in digits, so every month is equally long.
+    static int widthDuringRecording() {
+        const QString title =
+            toQString(L::meetingTitle(platform::calendar::fromLocal({2028, 12, 28, 22, 58})));
+        const QFontMetricsF metrics(titleFont(/*isSelected=*/true));
+        return widthAround(dot() + metrics.horizontalAdvance(title));
     }
 
 private:
@@ -212,11 +221,11 @@ private:
     int dotWidth(int row) const { return rows_.isLive(row) ? dot() : 0; }
     static int dot() { return Style::symbolSize() + 1; }
 
-    static void drawLine(QPainter& painter, const QRectF& box, const QFont& font, Colour colour,
+    static void drawText(QPainter& painter, const QRectF& box, const QFont& font, Colour colour,
                          std::string_view text, Qt::TextElideMode elide = Qt::ElideMiddle) {
         painter.setFont(font);
         painter.setPen(Style::colour(colour));
-        const QString whole = plain(text).simplified();
+        const QString whole = toQString(text).simplified();
         painter.drawText(box, lineFlags(whole), QFontMetricsF(font).elidedText(whole, elide, box.width()));
     }
 
@@ -230,23 +239,24 @@ private:
             Spinner::draw(painter, {box.right() - side, box.center().y() - side / 2, side, side});
             box.setRight(box.right() - side - step(1));
         }
-        drawLine(painter, box.adjusted(side + step(1.5), 0, 0, 0), font, Colour::text, L::setup());
+        drawText(painter, box.adjusted(side + step(1.5), 0, 0, 0), font, Colour::text, L::setup());
     }
 
     void drawMeeting(QPainter& painter, const QRectF& box, const QFont& font, int row) const {
-        const double first = QFontMetricsF(font).height(), second = QFontMetricsF(Style::caption()).height();
-        const double top = box.center().y() - (first + second + step(0.5)) / 2;
-        QRectF title(box.left(), top, box.width(), first);
+        const double titleHeight = QFontMetricsF(font).height();
+        const double captionHeight = QFontMetricsF(Style::caption()).height();
+        const double top = box.center().y() - (titleHeight + captionHeight + step(0.5)) / 2;
+        QRectF title(box.left(), top, box.width(), titleHeight);
         if (rows_.isLive(row)) {
             const double side = Style::symbolSize();
             // The red dot begins 3 pixels inside its symbol. This aligns it with the text below.
-            drawSymbol(painter, {title.left() - 3, title.top(), side, first}, Symbol::recordCircleFilled,
-                       Style::colour(Colour::recording));
+            drawSymbol(painter, {title.left() - 3, title.top(), side, titleHeight},
+                       Symbol::recordCircleFilled, Style::colour(Colour::recording));
         }
         title.setLeft(title.left() + dotWidth(row));
-        drawLine(painter, title, font, Colour::text, rows_.title(row));
-        drawLine(painter, {box.left(), top + first + step(0.5), box.width(), second}, Style::caption(),
-                 Colour::secondaryText, rows_.caption(row), Qt::ElideRight);
+        drawText(painter, title, font, Colour::text, rows_.title(row));
+        drawText(painter, {box.left(), top + titleHeight + step(0.5), box.width(), captionHeight},
+                 Style::caption(), Colour::secondaryText, rows_.caption(row), Qt::ElideRight);
     }
 
     AppModel& model_;
@@ -260,15 +270,16 @@ Sidebar::Sidebar(AppModel& model)
     setModel(rows_.get());
     setItemDelegate(delegate_.get());
     setFrameShape(NoFrame);
-    setAccessibleName(plain(L::meetings()));
+    setAccessibleName(toQString(L::meetings()));
     setMouseTracking(true);
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     setVerticalScrollMode(ScrollPerPixel);
     setViewportMargins(0, step(2), 0, 0);
     viewport()->setAutoFillBackground(false);
-    // Screen readers select a row without making it the current one, so this follows the selection.
+    // Listen to the selection, not to the current row: screen readers select a row without making it the
+    // current one.
     connect(selectionModel(), &QItemSelectionModel::selectionChanged, this, [this](const auto& selected) {
-        if (!isFollowing_ && !selected.isEmpty()) model_.setSelection(rows_->item(selected.first().top()));
+        if (!isUpdatingRows_ && !selected.isEmpty()) model_.setSelection(rows_->item(selected.first().top()));
     });
     changed(Changes::all());
 }
@@ -276,18 +287,18 @@ Sidebar::Sidebar(AppModel& model)
 Sidebar::~Sidebar() { setModel(nullptr); }
 
 void Sidebar::changed(Changes changes) {
-    isFollowing_ = true;
+    isUpdatingRows_ = true;
     if (changes.has(Change::meetings)) {
         const int scrolled = verticalScrollBar()->value();
         if (rows_->reload()) verticalScrollBar()->setValue(scrolled);
     }
     if (changes.has(Change::meetings | Change::selection)) showSelection();
-    isFollowing_ = false;
+    isUpdatingRows_ = false;
     // Change::counts needs no repainting. The number of utterances is shown only once the meeting is over,
     // and then Change::meetings is reported, too.
-    if (changes.has(Change::meetings | Change::readiness) || state().recording != shown_)
+    if (changes.has(Change::meetings | Change::readiness) || state().recording != shownRecording_)
         viewport()->update();
-    shown_ = state().recording;
+    shownRecording_ = state().recording;
     if (!isPreparing(state()))
         spinnerTimer_.stop();
     else if (!spinnerTimer_.isActive())
@@ -304,7 +315,8 @@ QSize Sidebar::minimumSizeHint() const {
     return {delegate_->leastWidth(), QListView::minimumSizeHint().height()};
 }
 QSize Sidebar::sizeHint() const {
-    return {std::max(delegate_->leastWidth(), delegate_->liveWidth()), QListView::sizeHint().height()};
+    return {std::max(delegate_->leastWidth(), delegate_->widthDuringRecording()),
+            QListView::sizeHint().height()};
 }
 
 void Sidebar::contextMenuEvent(QContextMenuEvent* event) {
@@ -312,7 +324,7 @@ void Sidebar::contextMenuEvent(QContextMenuEvent* event) {
         event->reason() == QContextMenuEvent::Keyboard ? currentIndex() : indexAt(event->pos());
     if (!index.isValid() || rows_->kind(index.row()) != Rows::meeting) return;
     QMenu menu(this);
-    MeetingActions::addTo(menu, model_, rows_->at(index.row()), this);
+    MeetingActions::addTo(menu, model_, rows_->meetingAt(index.row()), this);
     menu.exec(event->globalPos());
 }
 
@@ -320,7 +332,7 @@ void Sidebar::keyPressEvent(QKeyEvent* event) {
     if (event->key() != Qt::Key_Delete) return QListView::keyPressEvent(event);
     if (const QModelIndex index = currentIndex();
         index.isValid() && rows_->kind(index.row()) == Rows::meeting)
-        MeetingActions::askToDelete(model_, Meeting(rows_->at(index.row())), this);
+        MeetingActions::askToDelete(model_, Meeting(rows_->meetingAt(index.row())), this);
 }
 
 /// A click with the Ctrl key would deselect the row, although the window still shows its meeting. This
@@ -333,7 +345,7 @@ QItemSelectionModel::SelectionFlags Sidebar::selectionCommand(const QModelIndex&
 
 void Sidebar::timerEvent(QTimerEvent* event) {
     if (event->timerId() != spinnerTimer_.timerId()) return QListView::timerEvent(event);
-    update(rows_->index(0));
+    update(rows_->index(0)); // the row of the setup page, which shows the spinner
 }
 
 } // namespace lavena

@@ -7,8 +7,8 @@
 
 namespace lavena {
 
-/// The list at the side of the window, with the setup and then the meetings, newest first. The window shows
-/// what the user selects in it.
+/// The list at the side of the window, with the setup page and then the meetings, newest first. The window
+/// shows what the user selects in it.
 class Sidebar : public View<QListView> {
 public:
     explicit Sidebar(AppModel& model);
@@ -31,8 +31,8 @@ private:
 
     std::unique_ptr<Rows> rows_;
     std::unique_ptr<RowDelegate> delegate_;
-    bool isFollowing_ = false; ///< true while the model changes the selection, not the user
-    RecordingState shown_;
+    bool isUpdatingRows_ = false;   ///< true while changed() runs: what it selects isn't the user's choice
+    RecordingState shownRecording_; ///< the state of the recording that the rows show
     QBasicTimer spinnerTimer_;
 };
 

@@ -12,22 +12,23 @@ void StartFlow::run(AppModel& model, QWidget* window, const std::function<void()
         model.showError(L::blocked(*blocker));
         model.setSetupPane(SetupPane::general);
         model.setSelection(SidebarItem::setup());
-        return openPanel();
+        return openPanel(); // the main window, which now has the setup page
     }
     if (ConsentPrompt::confirm(model, window)) model.startMeeting();
 }
 
 bool ConsentPrompt::confirm(AppModel& model, QWidget* window) {
     if (!model.state().settings.consentReminder) {
-        model.notifyOfConsent();
+        model.notifyAboutConsent(); // a notification instead of the question below
         return true;
     }
     const auto answer = Alert{.title = L::consentTitle(),
                               .message = L::consentBody(),
                               .accept = L::start(),
-                              .suppression = L::dontShowAgain()}
+                              .dontShowAgain = L::dontShowAgain()}
                             .ask(window);
-    if (answer.isSuppressed) model.update([](LavenaSettings& settings) { settings.consentReminder = false; });
+    if (answer.dontShowAgain)
+        model.update([](LavenaSettings& settings) { settings.consentReminder = false; });
     return answer.isAccepted;
 }
 

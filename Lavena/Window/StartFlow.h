@@ -11,8 +11,8 @@ class AppModel;
 /// Starts a recording that the user has asked for in the window or in the tray's menu. Before that, reminds
 /// them to tell the other people in the call.
 ///
-/// If something is missing, such as the speech model, shows that in the setup instead, and calls `openPanel`
-/// to open the window. Questions open over `window`, which is null if the user sees no window.
+/// If something is missing, such as the speech model, shows the setup page instead, and calls `openPanel` to
+/// open the main window. Questions appear over `window`, which is null if the user doesn't see it.
 namespace StartFlow {
 
 void run(AppModel& model, QWidget* window, const std::function<void()>& openPanel);

@@ -24,12 +24,13 @@ StatusLine::StatusLine(AppModel& model)
       spinner_(new Spinner),
       text_(new Label),
       time_(new Label({}, Style::Colour::secondaryText)),
-      backlog_(new LineLabel({}, Style::Colour::secondaryText)),
-      echo_(new LineLabel({}, Style::Colour::secondaryText)) {
+      backlogCount_(new LineLabel({}, Style::Colour::secondaryText)),
+      echoCount_(new LineLabel({}, Style::Colour::secondaryText)) {
     auto* line = new QHBoxLayout(this);
     line->setContentsMargins({});
     line->setSpacing(Style::step(2));
-    for (QWidget* part : std::initializer_list<QWidget*>{symbol_, spinner_, text_, time_, backlog_, echo_})
+    for (QWidget* part :
+         std::initializer_list<QWidget*>{symbol_, spinner_, text_, time_, backlogCount_, echoCount_})
         line->addWidget(part);
     line->addStretch();
     for (Label* label : {text_, time_}) label->setWordWrap(false);
@@ -40,7 +41,7 @@ void StatusLine::changed(Changes changes) {
     if (!changes.has(Change::meeting | Change::recording | Change::identifying)) return;
     const auto& meeting = state().meeting;
     const RecordingState& recording = state().recording;
-    const bool isLive = meeting && recording.isProcessing(meeting->id);
+    const bool isLive = meeting && recording.isProcessing(meeting->id); // recorded or still transcribed
     const bool isRecording = isLive && !recording.finishing.contains(meeting->id);
     const bool isIdentifying = meeting && !isLive && state().identifyingSpeakers.contains(meeting->id);
     const auto show = [](Label* label, const std::string& text) {
@@ -57,8 +58,9 @@ void StatusLine::changed(Changes changes) {
                                 : finishedSummary(*meeting));
     const std::int64_t backlog = isLive ? state().backlog.at(meeting->id) : 0;
     // The backlog includes the utterance being recognised, so others are waiting only from 2 on.
-    show(backlog_, backlog >= 2 ? L::backlog(backlog) : "");
-    show(echo_, isRecording && state().echoSuppressed >= 1 ? L::echoSuppressed(state().echoSuppressed) : "");
+    show(backlogCount_, backlog >= 2 ? L::backlog(backlog) : "");
+    show(echoCount_,
+         isRecording && state().echoSuppressed >= 1 ? L::echoSuppressed(state().echoSuppressed) : "");
     time_->setVisible(isRecording);
     if (!isRecording) return clock_.stop();
     showRunningTime();
@@ -69,7 +71,7 @@ void StatusLine::timerEvent(QTimerEvent*) { showRunningTime(); }
 
 void StatusLine::showRunningTime() {
     if (state().meeting)
-        time_->setText(TranscriptFormatter::timestamp(model_.meetingTime() - state().meeting->startedAt));
+        time_->setText(TranscriptFormatter::timestamp(model_.steadyNow() - state().meeting->startedAt));
 }
 
 } // namespace lavena

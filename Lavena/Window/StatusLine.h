@@ -22,8 +22,10 @@ private:
 
     SymbolLabel* symbol_;
     Spinner* spinner_;
-    Label *text_, *time_, *backlog_, *echo_; ///< the last two shrink if there is no room
-    QBasicTimer clock_;                      ///< runs during a recording, to show how long it has lasted
+    Label *text_, *time_;
+    Label* backlogCount_; ///< how many utterances wait to be recognised; shrinks if there is no room
+    Label* echoCount_;    ///< how many utterances were left out as echoes; shrinks, too
+    QBasicTimer clock_;   ///< runs during a recording, to show how long it has lasted
 };
 
 } // namespace lavena

@@ -17,21 +17,24 @@
 namespace lavena {
 
 using Style::Colour;
-using Style::step;
+using Style::step; // a quarter of a text line's height
 
-/// The list of utterances. Each has one row, with a new paragraph whenever the speaker changes.
+/// The list of utterances, with a row for each. If several people speak in an utterance, its row has a
+/// heading and a text for each of them.
 class Utterances : public TextColumn {
 public:
-    explicit Utterances(const AppState& state) : state_(state) { setAccessibleName(plain(L::transcript())); }
+    explicit Utterances(const AppState& state) : state_(state) {
+        setAccessibleName(toQString(L::transcript()));
+    }
 
-    using TextColumn::inserted;
+    using TextColumn::insertRow;
     using TextColumn::reset;
 
     /// Shows the speakers again, because they or their names have changed.
     void relabel() {
         formatter_.language = preferredLanguage();
         formatter_.speakers.names = state_.speakers.names;
-        restyled();
+        restyleRows();
     }
 
     std::size_t count() const override { return state_.segments.size(); }
@@ -49,25 +52,28 @@ protected:
         textBlock.setTopMargin(step(0.25));
         for (const auto& piece : state_.speakers.pieces(segment)) {
             // The speaker's name is on the side where the text begins.
-            textBlock.setLayoutDirection(directionOf(plain(piece.text)));
+            textBlock.setLayoutDirection(directionOf(toQString(piece.text)));
             captionBlock.setLayoutDirection(textBlock.layoutDirection());
-            if (!row.copied.isEmpty()) {
+            const bool isFirst = row.clipboardText.isEmpty();
+            if (!isFirst) {
                 captionBlock.setTopMargin(step(3));
                 cursor.insertBlock();
-                row.copied += row.separator;
+                row.clipboardText += row.separator;
             }
             cursor.setBlockFormat(captionBlock);
-            const QString heading = plain(TranscriptFormatter::timestamp(piece.start) + " · " +
-                                          formatter_.label(segment.speaker, piece.speaker));
+            const QString heading = toQString(TranscriptFormatter::timestamp(piece.start) + " · " +
+                                              formatter_.label(segment.speaker, piece.speaker));
             cursor.insertText(heading, caption);
             cursor.insertBlock(textBlock, body);
-            cursor.insertText(plain(piece.text).replace('\n', QChar::LineSeparator), body);
-            row.copied += heading + '\n' + plain(piece.text);
+            cursor.insertText(toQString(piece.text).replace('\n', QChar::LineSeparator), body);
+            row.clipboardText += heading + '\n' + toQString(piece.text);
         }
         return row;
     }
     int estimatedHeight(std::size_t index, int width) const override {
-        return estimatedTextHeight(state_.segments[index].text.size(), width - step(4.25)) + step(6.75);
+        const int sideMargins = step(4.25), headingAndMargins = step(6.75);
+        return estimatedTextHeight(state_.segments[index].text.size(), width - sideMargins) +
+               headingAndMargins;
     }
 
 private:
@@ -79,7 +85,7 @@ TranscriptView::TranscriptView(AppModel& model)
     : View(model),
       title_(new LineLabel({}, Colour::text, Style::TextSize::title, QFont::DemiBold)),
       copy_(new SymbolButton(Symbol::copy, L::copyTranscript(), [this] { copyTranscript(); })),
-      share_(new SymbolButton(Symbol::share, L::exportMarkdown(), [this] { model_.exportMarkdown(); })),
+      export_(new SymbolButton(Symbol::share, L::exportMarkdown(), [this] { model_.exportMarkdown(); })),
       more_(new SymbolButton(Symbol::ellipsisCircle, L::more())),
       utterances_(new Utterances(state())),
       placeholder_(new Label({}, Colour::secondaryText)) {
@@ -87,7 +93,7 @@ TranscriptView::TranscriptView(AppModel& model)
     header->setContentsMargins(step(3.25), 0, step(2), 0);
     header->setSpacing(step(0.75));
     header->addWidget(title_, 1);
-    for (SymbolButton* button : {copy_, share_, more_}) header->addWidget(button);
+    for (SymbolButton* button : {copy_, export_, more_}) header->addWidget(button);
     auto* menu = new QMenu(more_);
     more_->setMenu(menu);
     more_->setPopupMode(QToolButton::InstantPopup);
@@ -96,13 +102,14 @@ TranscriptView::TranscriptView(AppModel& model)
         if (state().meeting) MeetingActions::addTo(*menu, model_, *state().meeting, this);
     });
 
-    auto* jump = makeButton(L::jumpToLatest(), [this] { utterances_->scrollToEnd(true); });
-    jump->setIcon(symbol(Symbol::arrowDownCircleFilled, Colour::accent));
-    jump_ = new QWidget;
-    auto* around = new QVBoxLayout(jump_);
-    around->setContentsMargins(0, 0, step(4), step(2));
-    around->addWidget(jump);
-    jump_->hide();
+    auto* jumpButton =
+        makeButton(L::jumpToLatest(), [this] { utterances_->scrollToEnd(/*isAnimated=*/true); });
+    jumpButton->setIcon(symbol(Symbol::arrowDownCircleFilled, Colour::accent));
+    jumpToLatest_ = new QWidget;
+    auto* margins = new QVBoxLayout(jumpToLatest_);
+    margins->setContentsMargins(0, 0, step(4), step(2));
+    margins->addWidget(jumpButton);
+    jumpToLatest_->hide();
     placeholder_->setAlignment(Qt::AlignCenter);
     placeholder_->setContentsMargins(step(4), step(4), step(4), step(4));
 
@@ -116,12 +123,12 @@ TranscriptView::TranscriptView(AppModel& model)
     auto* list = new QGridLayout;
     list->addWidget(utterances_, 0, 0);
     list->addWidget(placeholder_, 0, 0);
-    list->addWidget(jump_, 0, 0, Qt::AlignRight | Qt::AlignBottom);
+    list->addWidget(jumpToLatest_, 0, 0, Qt::AlignRight | Qt::AlignBottom);
     column->addLayout(list, 1);
 
     // When the user has scrolled to the end, they have seen all new utterances.
     utterances_->onScroll = [this] {
-        if (utterances_->isAtEnd()) jump_->hide();
+        if (utterances_->isAtEnd()) jumpToLatest_->hide();
     };
     changed(Changes::all());
     segmentsReplaced();
@@ -137,7 +144,7 @@ void TranscriptView::changed(Changes changes) {
     const auto& meeting = state().meeting;
     if (changes.has(Change::meeting)) {
         title_->setText(meeting ? meeting->title : L::transcript());
-        share_->setEnabled(meeting.has_value());
+        export_->setEnabled(meeting.has_value());
         more_->setVisible(meeting.has_value());
     }
     if (changes.has(Change::speakers)) utterances_->relabel();
@@ -146,13 +153,13 @@ void TranscriptView::changed(Changes changes) {
 
 void TranscriptView::segmentsReplaced() {
     utterances_->reset();
-    jump_->hide();
+    jumpToLatest_->hide();
     updatePlaceholder();
 }
 
 void TranscriptView::segmentInserted(std::size_t index) {
-    utterances_->inserted(index);
-    if (!utterances_->isAtEnd()) jump_->show();
+    utterances_->insertRow(index);
+    if (!utterances_->isAtEnd()) jumpToLatest_->show();
     updatePlaceholder();
 }
 

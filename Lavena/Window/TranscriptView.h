@@ -30,10 +30,10 @@ private:
     void copyTranscript();
 
     LineLabel* title_;
-    SymbolButton *copy_, *share_, *more_;
+    SymbolButton *copy_, *export_, *more_;
     Utterances* utterances_;
     Label* placeholder_;
-    QWidget* jump_; ///< a button that scrolls to new utterances, shown while there are any
+    QWidget* jumpToLatest_; ///< a button that scrolls to new utterances, shown while there are any
 };
 
 } // namespace lavena

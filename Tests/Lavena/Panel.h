@@ -45,7 +45,8 @@ public:
 
     /// Returns the titles in the icon's menu that can be chosen, with their identifiers.
     std::map<std::string, int> menu() {
-        auto reply = ask("/MenuBar", "com.canonical.dbusmenu", "GetLayout", {0, -1, QStringList()});
+        auto reply = ask("/MenuBar", "com.canonical.dbusmenu", "GetLayout",
+                         {/*parent=*/0, /*levels=*/-1, /*properties=*/QStringList()});
         std::map<std::string, int> entries;
         if (reply.arguments().size() < 2) return entries;
         const auto root = reply.arguments()[1].value<QDBusArgument>();
@@ -54,7 +55,7 @@ public:
     }
     void choose(const std::string& title) {
         ask("/MenuBar", "com.canonical.dbusmenu", "Event",
-            {menu().at(title), "clicked", QVariant::fromValue(QDBusVariant("")), 0u});
+            {menu().at(title), "clicked", /*data=*/QVariant::fromValue(QDBusVariant("")), /*time=*/0u});
     }
 
 private:
@@ -70,8 +71,10 @@ private:
             item_ = message.service();
             return connection.send(message.createReply());
         }
-        return message.member() == "Get" &&
-               connection.send(message.createReply(QVariant::fromValue(QDBusVariant(true))));
+        if (message.member() == "Get") { // the only property: yes, there is a panel
+            return connection.send(message.createReply(QVariant::fromValue(QDBusVariant(true))));
+        }
+        return false;
     }
 
     QDBusMessage ask(const char* path, const char* interface, const char* method,

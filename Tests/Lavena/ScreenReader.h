@@ -48,7 +48,8 @@ public:
         return all;
     }
     /// Presses the element with this name. Returns false if there is none.
-    bool press(const std::string& name) const { return act(name, "Action", "DoAction", {0}); }
+    bool press(const std::string& name) const { return act(name, "Action", "DoAction", {/*index=*/0}); }
+    /// Replaces the text of the field with this name. Returns false if there is none.
     bool type(const std::string& name, const std::string& text) const {
         return act(name, "EditableText", "SetTextContents", {QString::fromStdString(text)});
     }
@@ -106,7 +107,7 @@ private:
         return name.value().toString().toStdString();
     }
     std::string textOf(const Element& element) const {
-        const QDBusReply<QString> text = ask(element, "Text", "GetText", {0, -1});
+        const QDBusReply<QString> text = ask(element, "Text", "GetText", {/*start=*/0, /*end=*/-1});
         return text.value().toStdString();
     }
     bool act(const std::string& name, const QString& interface, const QString& method,

@@ -12,8 +12,13 @@ using testing::StartsWith;
 
 namespace {
 
+/// The answers for AI programs are in Polish.
 class MCPServerTests : public testing::Test {
 protected:
+    static constexpr double march14 = 1741943700; // 2025-03-14, 10:15 in Warsaw
+
+    const std::string noMeetings = "Brak spotkań w bazie Lavena.";
+
     const test::ScopedTimeZone warsaw{"Europe/Warsaw"};
     const platform::TemporaryFolder folder;
     TranscriptStore store{folder / "lavena.sqlite"};
@@ -36,13 +41,18 @@ protected:
 };
 
 TEST_F(MCPServerTests, AnswersLineByLine) {
+    const auto answerTo = [](const std::string& id) { // an empty answer to the request with this id
+        return R"({"id":)" + id + R"(,"jsonrpc":"2.0","result":{}})";
+    };
+    const std::string largestInteger = "18446744073709551615"; // of 64 bits
     const std::pair<std::string, std::string> cases[] = {
-        {R"({"jsonrpc":"2.0","id":7.0,"method":"ping"})", R"({"id":7,"jsonrpc":"2.0","result":{}})"},
-        {" {\"id\":\"a/b\",\"method\":\"ping\",\"params\":3}\r",
-         R"({"id":"a/b","jsonrpc":"2.0","result":{}})"},
-        {"{\"a\":{\"id\":5},\"id\":1,\"id\" : 18446744073709551615\r,\"method\":\"ping\"}",
-         R"({"id":18446744073709551615,"jsonrpc":"2.0","result":{}})"},
-        {R"({"id":null,"method":"ping"})", R"({"id":null,"jsonrpc":"2.0","result":{}})"},
+        {R"({"jsonrpc":"2.0","id":7.0,"method":"ping"})", answerTo("7")},
+        {" {\"id\":\"a/b\",\"method\":\"ping\",\"params\":3}\r", answerTo("\"a/b\"")},
+        {"{\"id\" : " + largestInteger + "\r,\"method\":\"ping\"}", answerTo(largestInteger)},
+        {R"({"a":{"id":5},"id":1,"method":"ping"})", answerTo("1")},
+        {R"({"id":1,"id":2,"method":"ping"})", answerTo("2")}, // the last one counts
+        {R"({"id":null,"method":"ping"})", answerTo("null")},
+        // Without an id or a method, it isn't a request, and gets no answer.
         {R"({"method":"ping"})", ""},
         {R"({"id":1,"method":5})", ""},
         {R"({"id":1})", ""},
@@ -61,8 +71,9 @@ TEST_F(MCPServerTests, AnswersLineByLine) {
 }
 
 TEST_F(MCPServerTests, NegotiatesTheProtocolVersion) {
+    const std::string latest = "2025-11-25"; // offered if the server doesn't know the client's version
     const std::pair<std::string, std::string> cases[] = {
-        {R"("2024-11-05")", "2024-11-05"}, {R"("2020-01-01")", "2025-11-25"}, {"5", "2025-11-25"}};
+        {R"("2024-11-05")", "2024-11-05"}, {R"("2020-01-01")", latest}, {"5", latest}};
     for (const auto& [asked, agreed] : cases)
         EXPECT_THAT(answer(R"({"id":1,"method":"initialize","params":{"protocolVersion":)" + asked + "}}"),
                     HasSubstr("\"protocolVersion\":\"" + agreed + "\""));
@@ -91,50 +102,55 @@ TEST_F(MCPServerTests, DescribesItsTools) {
 }
 
 TEST_F(MCPServerTests, ListsMeetings) {
-    EXPECT_EQ(call("list_meetings"), "Brak spotkań w bazie Lavena.");
-    for (int id = 1; id <= 12; ++id) store.createMeeting("A", {1741943700.0 + id});
-    store.endMeeting(11, {1752000000.5});
+    EXPECT_EQ(call("list_meetings"), noMeetings);
+    for (int id = 1; id <= 12; ++id) store.createMeeting("A", {march14 + id});
+    store.endMeeting(11, {1752000000.5}); // 2025-07-08, in summer time
+    // The last part says whether the meeting goes on ("trwa") or when it ended.
     EXPECT_EQ(call("list_meetings", R"({"limit":2.9})"),
               "id=12 | A | start 2025-03-14T10:15:12+01:00 | trwa\n"
               "id=11 | A | start 2025-03-14T10:15:11+01:00 | zakończone 2025-07-08T20:40:00+02:00");
-    const auto count = [&](const std::string& limit) {
+    const auto countWithLimit = [&](const std::string& limit) {
         const std::string text = call("list_meetings", "{\"limit\":" + limit + "}");
         return std::count(text.begin(), text.end(), '\n') + 1;
     };
-    EXPECT_EQ(count("-5"), 1);
-    EXPECT_EQ(count("\"5\""), 10);
-    EXPECT_EQ(count("1e30"), 10) << "beyond 64 bits is as good as absent";
-    EXPECT_EQ(count("1000"), 12);
+    const int usualLimit = 10;
+    EXPECT_EQ(countWithLimit("-5"), 1);
+    EXPECT_EQ(countWithLimit("\"5\""), usualLimit) << "a text isn't a number";
+    EXPECT_EQ(countWithLimit("1e30"), usualLimit) << "too large for a 64-bit integer";
+    EXPECT_EQ(countWithLimit("1000"), 12) << "all of them";
 }
 
 TEST_F(MCPServerTests, ReturnsTranscripts) {
-    EXPECT_EQ(call("get_transcript"), "error Błąd: Brak spotkań w bazie Lavena.");
-    store.createMeeting("A", {1741943707});
-    store.createMeeting("B", {1741943708});
-    store.endMeeting(2, {1741943709});
-    EXPECT_EQ(call("get_transcript", R"({"meeting_id":7})"), "error Błąd: Nie ma spotkania o id 7.");
-    const std::string header = "Spotkanie id=1: A (start 2025-03-14T10:15:07+01:00, trwa)\n";
-    EXPECT_EQ(call("get_transcript"), header + "Brak nowych wypowiedzi.");
+    EXPECT_EQ(call("get_transcript"), "error Błąd: " + noMeetings);
+    store.createMeeting("Ongoing", {march14}); // the only one that isn't over, so it is the default
+    store.createMeeting("Finished", {march14 + 60});
+    store.endMeeting(2, {march14 + 120});
+    EXPECT_EQ(call("get_transcript", R"({"meeting_id":99})"), "error Błąd: Nie ma spotkania o id 99.");
+    const std::string header = "Spotkanie id=1: Ongoing (start 2025-03-14T10:15:00+01:00, trwa)\n";
+    const std::string nothingNew = "Brak nowych wypowiedzi.";
+    EXPECT_EQ(call("get_transcript"), header + nothingNew);
 
     addUtterance(1, Speaker::me, 10, 30, "a");
     addUtterance(1, Speaker::others, 60, 70, "b");
     addUtterance(1, Speaker::me, 90, 100, "c");
-    store.replaceSpeakerTurns(1, {{60, 70, 1}}, 70, false);
+    store.replaceSpeakerTurns(1, {{.start = 60, .end = 70, .speaker = 1}}, /*coveredUntil=*/70,
+                              /*final=*/false);
     store.setSpeakerNames(1, {{1, "Anna"}});
-    const std::string newest = header + "Ostatnia wypowiedź: #3\n\n";
+    const std::string lastIs3 = header + "Ostatnia wypowiedź: #3\n\n"; // comes before the utterances
     const std::string a = "#1 [00:00:10] Ja: a\n", b = "#2 [00:01:00] Anna: b\n", c = "#3 [00:01:30] Ja: c";
     const std::pair<std::string, std::string> cases[] = {
-        {"{}", newest + a + b + c},
-        {"[]", newest + a + b + c},
-        {R"({"meeting_id":"2"})", newest + a + b + c},
-        {R"({"meeting_id":1e30,"after_segment_id":-1e30})", newest + a + b + c},
-        {R"({"after_segment_id":1})", newest + b + c},
-        {R"({"after_segment_id":3})", header + "Brak nowych wypowiedzi."},
-        {R"({"last_minutes":0.5})", newest + b + c},
-        {R"({"last_minutes":0})", newest + c},
-        {R"({"last_minutes":-1})", header + "Brak nowych wypowiedzi."},
+        {"{}", lastIs3 + a + b + c},
+        {"[]", lastIs3 + a + b + c},
+        // Texts, and numbers that are too large, are ignored.
+        {R"({"meeting_id":"2"})", lastIs3 + a + b + c},
+        {R"({"meeting_id":1e30,"after_segment_id":-1e30})", lastIs3 + a + b + c},
+        {R"({"after_segment_id":1})", lastIs3 + b + c},
+        {R"({"after_segment_id":3})", header + nothingNew},
+        {R"({"last_minutes":0.5})", lastIs3 + b + c}, // counted back from the end of the last utterance
+        {R"({"last_minutes":0})", lastIs3 + c},
+        {R"({"last_minutes":-1})", header + nothingNew},
         {R"({"meeting_id":2})",
-         "Spotkanie id=2: B (start 2025-03-14T10:15:08+01:00, zakończone)\nBrak nowych wypowiedzi."},
+         "Spotkanie id=2: Finished (start 2025-03-14T10:16:00+01:00, zakończone)\n" + nothingNew},
     };
     for (const auto& [arguments, text] : cases)
         EXPECT_EQ(call("get_transcript", arguments), text) << arguments;
@@ -142,30 +158,32 @@ TEST_F(MCPServerTests, ReturnsTranscripts) {
 
 TEST_F(MCPServerTests, PaginatesLongTranscripts) {
     store.createMeeting("A", {0});
-    for (int count = 0; count < 3; ++count)
-        addUtterance(1, Speaker::me, 0, 1, "żółć"); // lines of 22 characters
-    const auto transcript = [&](int budget, const std::string& arguments) {
-        server.maxResultCharacters = budget;
+    for (int count = 0; count < 3; ++count) addUtterance(1, Speaker::me, 0, 1, "żółć");
+    const auto transcript = [&](int maxCharacters, const std::string& arguments) {
+        server.maxResultCharacters = maxCharacters;
         const std::string text = call("get_transcript", arguments);
         return text.substr(text.find('\n') + 1);
     };
     const auto line = [](int id) { return "\n#" + std::to_string(id) + " [00:00:00] Ja: żółć"; };
-    const auto note = [](int count) {
+    // "żółć" has more bytes than "zolc", but as many characters.
+    const int threeLines = 3 * int(std::string("\n#1 [00:00:00] Ja: zolc").size());
+    const auto omittedOldest = [](int count) {
         return "Uwaga: pominięto " + std::to_string(count) +
                " najstarszych wypowiedzi (limit długości odpowiedzi). Od początku przeczytasz spotkanie z "
                "after_segment_id=0.\n";
     };
     const std::string last = "Ostatnia wypowiedź: #3\n";
-    EXPECT_EQ(transcript(69, "{}"), last + line(1) + line(2) + line(3));
-    EXPECT_EQ(transcript(68, "{}"), note(1) + last + line(2) + line(3));
-    EXPECT_EQ(transcript(0, "{}"), note(2) + last + line(3));
+    EXPECT_EQ(transcript(threeLines, "{}"), last + line(1) + line(2) + line(3));
+    EXPECT_EQ(transcript(threeLines - 1, "{}"), omittedOldest(1) + last + line(2) + line(3));
+    EXPECT_EQ(transcript(0, "{}"), omittedOldest(2) + last + line(3)) << "there is always one utterance";
 
-    const std::string rest =
+    // A client that reads from the beginning gets the oldest ones first, and is told how to go on.
+    const std::string oneIsLeft =
         "Uwaga: zostało 1 nowszych wypowiedzi (limit długości odpowiedzi). Następne pobierz z "
         "after_segment_id=2.\n";
-    EXPECT_EQ(transcript(68, R"({"after_segment_id":0})"),
-              rest + "Ostatnia wypowiedź: #2\n" + line(1) + line(2));
-    EXPECT_EQ(transcript(68, R"({"after_segment_id":2})"), last + line(3));
+    EXPECT_EQ(transcript(threeLines - 1, R"({"after_segment_id":0})"),
+              oneIsLeft + "Ostatnia wypowiedź: #2\n" + line(1) + line(2));
+    EXPECT_EQ(transcript(threeLines - 1, R"({"after_segment_id":2})"), last + line(3));
 }
 
 TEST_F(MCPServerTests, SearchesTranscripts) {
@@ -178,7 +196,8 @@ TEST_F(MCPServerTests, SearchesTranscripts) {
     EXPECT_EQ(call("search_transcripts", R"({"query":"LODZ"})"),
               "spotkanie 2 #2 [00:00:03] Ja: w Łodzi\nspotkanie 1 #1 [00:00:00] Rozmówcy: Łódź");
     EXPECT_EQ(call("search_transcripts", R"({"query":"lodz","limit":-1})"),
-              "spotkanie 2 #2 [00:00:03] Ja: w Łodzi");
+              "spotkanie 2 #2 [00:00:03] Ja: w Łodzi")
+        << "the smallest limit is 1";
     EXPECT_EQ(call("search_transcripts", R"({"query":"Łodzi","meeting_id":1})"), "Brak wyników dla „Łodzi”.");
 }
 

@@ -14,62 +14,91 @@ namespace {
 
 class AskTests : public testing::Test {
 protected:
-    /// Installs a local AI program that saves what it is asked, and answers with these lines.
+    /// Installs a local AI program that saves what it is asked, and answers with these lines of JSON.
     void install(const std::string& name, const std::string& answer) const {
         test::program(program.home / ".local/bin" / name, "echo \"$@\" >" + asked.string() + "\ncat >>" +
                                                               asked.string() + "\ncat <<'END'\n" + answer +
                                                               "END");
     }
+    /// Returns the line with which Claude Code sends a piece of its answer.
     static std::string piece(const std::string& text) {
         return R"({"type":"stream_event","event":{"type":"content_block_delta","delta":{"type":"text_delta","text":")" +
                text + "\"}}}\n";
     }
 
-    test::Program program;
-    const platform::Path database = program.home / "data/Lavena/lavena.sqlite";
-    const platform::Path asked = program.home / "asked";
-};
-
-TEST_F(AskTests, SendsTheChosenMeetingAndPrintsTheAnswer) {
-    {
+    /// After a lost connection, Claude Code begins its answer again.
+    static std::string interruptedAnswer(const std::string& beginning, const std::string& whole) {
+        const std::string start = R"({"type":"stream_event","event":{"type":"message_start"}})"
+                                  "\n";
+        return start + piece(beginning) + start + piece(whole);
+    }
+    /// Stores a meeting with the title "First", and then one with the title "Second".
+    void storeTwoMeetings() const {
         lavena::TranscriptStore store(database);
-        for (const std::string title : {"Pierwsze", "Drugie"}) {
+        for (const std::string title : {"First", "Second"}) {
             const auto meeting = store.createMeeting(title, platform::Date{1e9});
-            store.append({meeting.id, 1, 2, lavena::Speaker::others, "To jest " + title + ".", {}});
+            store.append({meeting.id, 1, 2, lavena::Speaker::others, "This is the " + title + ".", {}});
             store.endMeeting(meeting.id, platform::Date{1e9 + 60});
         }
     }
-    install("claude", piece("Ala ") + piece("ma kota."));
-    const auto latest = program.run({"ask", "Co nowego?", "--model", "opus"});
+
+    test::Program program;
+    const platform::Path database = program.home / "data/Lavena/lavena.sqlite";
+    const platform::Path asked = program.home / "asked"; ///< what the AI program was asked
+};
+
+TEST_F(AskTests, SendsTheLatestMeetingAndPrintsTheAnswer) {
+    storeTwoMeetings();
+    install("claude", piece("The budget ") + piece("is fine."));
+    const auto latest = program.run({"ask", "Any news?", "--model", "opus"});
     EXPECT_EQ(latest.exit.code, 0);
-    EXPECT_EQ(latest.output, "Ala ma kota.\n");
+    EXPECT_EQ(latest.output, "The budget is fine.\n");
+    // The meeting, its number of utterances, the AI program, and how long the answer took.
     EXPECT_THAT(latest.errors,
-                MatchesRegex("spotkanie 2 „Drugie”, wypowiedzi: 1, program: /.*/\\.local/bin/claude\n"
+                MatchesRegex("spotkanie 2 „Second”, wypowiedzi: 1, program: /.*/\\.local/bin/claude\n"
                              "czas odpowiedzi: [0-9]+\\.[0-9] s\n"));
     EXPECT_THAT(
         platform::files::read(asked),
-        AllOf(HasSubstr("--model opus"), HasSubstr("Rozmówcy: To jest Drugie."), HasSubstr("Co nowego?")));
+        AllOf(HasSubstr("--model opus"), HasSubstr("Rozmówcy: This is the Second."), HasSubstr("Any news?")));
+}
 
-    // The answer begins again after a lost connection, and contains a terminal command that somebody in the
-    // meeting has slipped in.
-    const std::string start = R"({"type":"stream_event","event":{"type":"message_start"}})"
-                              "\n";
-    install("claude", start + piece("Ża") + start + piece("Żaba\\u001b[2J"));
-    EXPECT_EQ(program.run({"ask", "Co?"}).output, "ŻaŻaba[2J\n\nŻaba[2J\n");
+TEST_F(AskTests, PrintsTheWholeAnswerBelowItsPiecesAfterALostConnection) {
+    storeTwoMeetings();
+    install("claude", interruptedAnswer("Łó", "Łódź"));
+    EXPECT_EQ(program.run({"ask", "Where?"}).output, "Łó"
+                                                     "Łódź\n"
+                                                     "\nŁódź\n");
+}
 
-    install("codex", R"({"type":"item.completed","item":{"type":"agent_message","text":"Nic."}})"
+/// Somebody in the meeting may have made the AI program add a command that clears the terminal. Without its
+/// first character, the command does nothing.
+TEST_F(AskTests, PrintsNoCommandsForTheTerminal) {
+    storeTwoMeetings();
+    install("claude", interruptedAnswer("Yes", "Yes.\\u001b[2J"));
+    EXPECT_EQ(program.run({"ask", "Really?"}).output, "Yes"
+                                                      "Yes.[2J\n"
+                                                      "\nYes.[2J\n");
+}
+
+TEST_F(AskTests, FirstOfRepeatedOptionsCountsButNoneWithinTheQuestion) {
+    storeTwoMeetings();
+    install("codex", R"({"type":"item.completed","item":{"type":"agent_message","text":"Nothing."}})"
                      "\n");
-    const auto first =
-        program.run({"ask", "Co z --meeting 2?", "--meeting", "+1", "--engine", "codex", "--meeting", "2"});
-    EXPECT_EQ(first.output, "Nic.\n");
-    EXPECT_THAT(platform::files::read(asked), HasSubstr("To jest Pierwsze."));
+    const std::string one = "+1"; // a sign is allowed
+    const auto first = program.run(
+        {"ask", "What about --meeting 2?", "--meeting", one, "--engine", "codex", "--meeting", "2"});
+    EXPECT_EQ(first.output, "Nothing.\n");
+    EXPECT_THAT(platform::files::read(asked), HasSubstr("This is the First."));
+}
 
-    // A misspelt option must not send the wrong meeting.
-    platform::files::remove(asked);
+/// A misspelt option must not send the wrong meeting.
+TEST_F(AskTests, RefusesMisspeltOptions) {
+    storeTwoMeetings();
+    install("claude", piece("Yes."));
     const std::vector<std::string> mistakes[] = {
         {"--meting", "1"}, {"--meeting"}, {"-meeting", "1"}, {"–meeting", "1"}, {"1"}};
     for (const auto& options : mistakes) {
-        std::vector<std::string> arguments{"ask", "Co nowego?"};
+        std::vector<std::string> arguments{"ask", "Any news?"};
         arguments.insert(arguments.end(), options.begin(), options.end());
         const auto refused = program.run(arguments);
         EXPECT_EQ(refused.exit.code, 1);
@@ -88,14 +117,16 @@ TEST_F(AskTests, ReportsMissingArgumentsProgramsAndMeetings) {
         EXPECT_EQ(result.errors, "lavena-cli: " + message + "\n");
     };
     expect({}, noQuestion);
-    expect({"--engine", "codex", "q"}, noQuestion);
-    expect({"q", "--engine", "api"}, "nieznany silnik api (claude-code, codex, gemini)");
+    expect({"--engine", "codex", "q"}, noQuestion); // the question must come first
+    const std::string unknownEngine = "nieznany silnik ", programNotFound = "nie znaleziono programu ",
+                      noMeetingsIn = "brak spotkań w bazie ", noSuchMeeting = "nie ma spotkania ";
+    expect({"q", "--engine", "api"}, unknownEngine + "api (claude-code, codex, gemini)");
     if (!lavena::CLILocator::find("gemini", "")) // this computer may have it
-        expect({"q", "--engine", "gemini"}, "nie znaleziono programu gemini");
+        expect({"q", "--engine", "gemini"}, programNotFound + "gemini");
     install("claude", "");
-    expect({"q"}, "brak spotkań w bazie " + database.string());
-    expect({"q", "--meeting", "5x"}, "nie ma spotkania 5x");
-    expect({"q", "--meeting", "7"}, "nie ma spotkania 7");
+    expect({"q"}, noMeetingsIn + database.string());
+    expect({"q", "--meeting", "5x"}, noSuchMeeting + "5x");
+    expect({"q", "--meeting", "7"}, noSuchMeeting + "7");
 }
 
 } // namespace

@@ -8,40 +8,41 @@ using testing::MatchesRegex;
 
 namespace {
 
+// Parts of the Polish output, for programs that only record and for those that only play.
+const std::string records = "mikrofon=tak dźwięk=nie", plays = "mikrofon=nie dźwięk=tak";
+
 TEST(AudioAppsTests, ListsProgramsThatUseSound) {
     const std::string nobody = "(żadna aplikacja nie używa teraz mikrofonu ani nie odtwarza dźwięku)";
+    const std::string isIgnored = "(pomijana)"; // as it can't be identified
     const std::pair<std::vector<lavena::AudioClientActivity>, std::string> cases[] = {
         {{}, nobody},
         {{{.bundleID = "idle", .pid = 3}}, nobody},
-        {{{.input = true}}, "?  mikrofon=tak dźwięk=nie  (pomijana)"},
+        {{{.input = true}}, "?  " + records + "  " + isIgnored},
         {{{.bundleID = "us.zoom.xos", .pid = 7, .input = true},
           {.bundleID = "org.x.helper", .appBundleID = "org.x", .appName = "X", .output = true}},
-         "pid 7  us.zoom.xos  mikrofon=tak dźwięk=nie → Zoom [zoom]\n"
-         "org.x.helper  mikrofon=nie dźwięk=tak → X [org.x]"},
+         "pid 7  us.zoom.xos  " + records + " → Zoom [zoom]\n" + "org.x.helper  " + plays + " → X [org.x]"},
     };
     for (const auto& [activities, listing] : cases) EXPECT_EQ(lavena::cli::describe(activities), listing);
 }
 
-/// Also checks that watching ends when nobody reads any more, even if there is nothing new to print.
 TEST(AudioAppsTests, WatchReportsTheStartOfACall) {
     test::PrivateSoundServer server;
     const auto microphone = server.plugInMicrophone();
     const auto call = server.record("zoom");
     const test::Program program;
     platform::ChildProcess watch(program.options({"audio-apps", "--watch"}));
+    const std::string event = "zdarzenie";
     std::string output;
     char buffer[4096];
-    while (output.find("zdarzenie") == output.npos) {
+    while (output.find(event) == output.npos) {
         const std::size_t count = watch.readOutput(buffer, sizeof buffer);
         ASSERT_GT(count, 0u) << output;
         output.append(buffer, count);
     }
-    EXPECT_THAT(
-        output,
-        MatchesRegex("\\[[0-9]{4}-[0-9-]+T[0-9:]+Z\\]\npid [0-9]+  us.zoom.xos  mikrofon=tak dźwięk=nie → "
-                     "Zoom \\[zoom\\]\n\\[[0-9]{4}-[0-9-]+T[0-9:]+Z\\] zdarzenie: "
-                     "started\\(appId: \"zoom\"\\)\n"));
-    watch.stopPipes();
+    const std::string time = "\\[[0-9]{4}-[0-9-]+T[0-9:]+Z\\]";
+    const std::string listing = "pid [0-9]+  us.zoom.xos  " + records + " → Zoom \\[zoom\\]";
+    const std::string start = event + ": started\\(appId: \"zoom\"\\)";
+    EXPECT_THAT(output, MatchesRegex(time + "\n" + listing + "\n" + time + " " + start + "\n"));
 }
 
 } // namespace

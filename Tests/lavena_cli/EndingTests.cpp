@@ -26,35 +26,39 @@ TEST_F(EndingTests, StopsWhenTheOutputIsClosed) {
     EXPECT_FALSE(watch.timedOut);
     EXPECT_THAT(watch.output, StartsWith("["));
 
+    // The program "true" ends at once, and reads nothing.
     const auto transcribe = shell("{ \"$0\" transcribe " + recording + "; echo status $? >&2; } | true");
-    EXPECT_THAT(transcribe.errors, HasSubstr("wypowiedzi 2 (zapisane 1)"));
+    EXPECT_THAT(transcribe.errors,
+                HasSubstr("wypowiedzi 2 (zapisane 1)")); // stops after the first of 2
     EXPECT_THAT(transcribe.errors, HasSubstr("status 0"));
 }
 
 TEST_F(EndingTests, FailsOnAFullDisk) {
-    const auto output = shell("\"$0\" transcribe " + recording + " > /dev/full");
-    EXPECT_EQ(output.exit.code, 1);
-    EXPECT_THAT(output.errors, HasSubstr("lavena-cli: "));
+    const auto transcribe = shell("\"$0\" transcribe " + recording + " > /dev/full");
+    EXPECT_EQ(transcribe.exit.code, 1);
+    EXPECT_THAT(transcribe.errors, HasSubstr("lavena-cli: "));
 
-    // Files can't grow beyond a few blocks, so that writing the temporary database fails at some point.
+    // The shell's "ulimit -f" keeps files from growing beyond some blocks. So the command "meeting" fails
+    // when it writes its temporary database, sooner or later.
     for (const char* blocks : {"0", "8", "100"}) {
-        const auto database = shell("trap '' XFSZ; ulimit -f " + std::string(blocks) +
-                                    "; \"$0\" meeting --no-speakers " + recording);
-        EXPECT_EQ(database.exit.code, 1) << blocks;
-        EXPECT_EQ(database.output, "");
-        EXPECT_THAT(database.errors, HasSubstr("lavena-cli: ")) << blocks;
+        const auto meeting = shell("trap '' XFSZ; ulimit -f " + std::string(blocks) +
+                                   "; \"$0\" meeting --no-speakers " + recording);
+        EXPECT_EQ(meeting.exit.code, 1) << blocks;
+        EXPECT_EQ(meeting.output, "");
+        EXPECT_THAT(meeting.errors, HasSubstr("lavena-cli: ")) << blocks;
         EXPECT_THAT(program.leftovers(), IsEmpty());
     }
 }
 
-TEST_F(EndingTests, InterruptionEndsItAtOnceAndCleansUp) {
-    const std::string minutes = (program.home / "long.wav").string();
-    ASSERT_EQ(shell("sox " + recording + " " + minutes + " repeat 20").exit.code, 0);
-    for (const std::string afterText : {"wczytywanie", "model gotowy"}) {
-        platform::ChildProcess meeting(program.options({"meeting", minutes}));
+TEST_F(EndingTests, InterruptionEndsTheProgramAtOnceAndCleansUp) {
+    const std::string longRecording = (program.home / "long.wav").string();
+    ASSERT_EQ(shell("sox " + recording + " " + longRecording + " repeat 20").exit.code, 0);
+    const std::string loadingModel = "wczytywanie", modelIsReady = "model gotowy";
+    for (const std::string& lastText : {loadingModel, modelIsReady}) { // before the interruption
+        platform::ChildProcess meeting(program.options({"meeting", longRecording}));
         std::string errors;
         char buffer[4096];
-        while (errors.find(afterText) == errors.npos) {
+        while (errors.find(lastText) == errors.npos) {
             const std::size_t count = meeting.readErrors(buffer, sizeof buffer);
             ASSERT_GT(count, 0u) << errors;
             errors.append(buffer, count);

@@ -15,16 +15,18 @@ using testing::Not;
 namespace {
 
 TEST(MeetingTests, PlaysFilesInPiecesAndAppendsSilence) {
+    constexpr std::size_t second = 16'000; // samples
     std::vector<std::size_t> pieces;
-    float last = 0;
-    lavena::cli::FileSource source(std::vector<float>(4000, 1.0f));
+    float lastSample = 1;
+    const std::vector<float> quarterOfASecond(second / 4, 1.0f);
+    lavena::cli::FileSource source(quarterOfASecond);
     source.onSamples = [&](const lavena::TimedSamples& sound) {
         pieces.push_back(sound.samples.size());
-        last = sound.samples.back();
+        lastSample = sound.samples.back();
     };
     source.start();
-    EXPECT_THAT(pieces, ElementsAre(1600, 1600, 800, 16'000));
-    EXPECT_EQ(last, 0);
+    EXPECT_THAT(pieces, ElementsAre(second / 10, second / 10, second / 20, second)) << "the last is silence";
+    EXPECT_EQ(lastSample, 0);
 }
 
 TEST(MeetingTests, UsesOneLabelWithoutSpeakers) {
@@ -34,6 +36,8 @@ TEST(MeetingTests, UsesOneLabelWithoutSpeakers) {
     EXPECT_THAT(result.output, HasSubstr("# Próba\n\n- Start: "));
     EXPECT_THAT(result.output, HasSubstr("\n- [00:00:00] Rozmówcy: Piotr zadzwoni dzisiaj. "));
     EXPECT_THAT(result.errors, HasSubstr("nagranie 34.0 s; transkrypcja "));
+    // Without times of words. 3 utterances, 0 of them with words, 0 speakers. In 0 utterances, the words
+    // differ from the text.
     EXPECT_THAT(result.errors, HasSubstr(", bez znaczników słów); rozpoznawanie rozmówców 0.0 s\n"
                                          "wypowiedzi: 3, ze słowami: 0, rozmówców: 0\n"
                                          "wypowiedzi, w których słowa nie składają się na tekst: 0\n"));
@@ -49,12 +53,15 @@ TEST(MeetingTests, NumbersTheSpeakers) {
     EXPECT_THAT(result.output, HasSubstr("\n- [00:00:15] Rozmówca 2: See you next week. "));
     EXPECT_THAT(result.output, HasSubstr("\n## Rozmówcy\n"));
     EXPECT_THAT(result.errors, HasSubstr("ze znacznikami słów"));
-    EXPECT_THAT(result.errors, HasSubstr("\nwypowiedzi: 3, ze słowami: 3, rozmówców: 3\n"
-                                         "wypowiedzi, w których słowa nie składają się na tekst: 0\n"
-                                         "plik vs wzorzec: właściwy rozmówca 9"));
+    const std::string over90 = "(9[0-9]|100)\\.[0-9]%", below10 = "[0-9]\\.[0-9]%";
+    // 3 utterances, 3 of them with words, 3 speakers. Compared with the reference, the speaker is right in
+    // over 90 % of the time, and for as many words.
+    EXPECT_THAT(result.errors, ContainsRegex("\nwypowiedzi: 3, ze słowami: 3, rozmówców: 3\n"
+                                             "wypowiedzi, w których słowa nie składają się na tekst: 0\n"
+                                             "plik vs wzorzec: właściwy rozmówca 9[0-9]\\."));
     EXPECT_THAT(result.errors,
-                ContainsRegex("\nsłowa \\(w mowie ze wzorca\\): właściwy rozmówca (9[0-9]|100)\\.[0-9]%, "
-                              "pomylony [0-9]\\.[0-9]%, bez etykiety [0-9]\\.[0-9]% \\([0-9]+ słów\\)\n$"));
+                ContainsRegex("\nsłowa \\(w mowie ze wzorca\\): właściwy rozmówca " + over90 + ", pomylony " +
+                              below10 + ", bez etykiety " + below10 + " \\([0-9]+ słów\\)\n$"));
     EXPECT_THAT(program.leftovers(), IsEmpty());
 }
 
@@ -70,14 +77,16 @@ TEST(MeetingTests, ReportsMissingSpeakerModelsBeforeTranscribing) {
 }
 
 TEST(MeetingTests, ReportsUnrecognisedUtterances) {
+    const lavena::RecognisedSpeech goodMorning{"Good morning.", {}};
     const auto printed = test::run(
         lavena::cli::meeting, {"--no-speakers", "--reference", "none.txt", test::meetings + "/meeting4.flac"},
-        {{}, {{"Dzień dobry."}}, {}});
-    EXPECT_THAT(printed.output, HasSubstr("Rozmówcy: Dzień dobry.\n"));
+        {test::failure, goodMorning, test::failure});
+    EXPECT_THAT(printed.output, HasSubstr("Rozmówcy: Good morning.\n"));
     EXPECT_THAT(printed.errors,
                 MatchesRegex("nie mogę odczytać none.txt[^\n]*\nwypowiedzi nierozpoznane: 2 \\(no text\\)\n"
                              "nagranie .*"));
-    EXPECT_THAT(printed.errors, Not(HasSubstr("wzorzec")));
+    const std::string reference = "wzorzec";
+    EXPECT_THAT(printed.errors, Not(HasSubstr(reference))) << "an unreadable one can't be compared";
 }
 
 } // namespace

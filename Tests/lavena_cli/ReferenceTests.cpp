@@ -9,21 +9,23 @@ using Entry = lavena::LabelledSegment;
 namespace {
 
 TEST(ReferenceTests, ReadsEntriesAndSkipsOtherLines) {
-    const std::string lines[] = {"# 1 2 A", "0 1.5 A extra",   "", "1 2", "start 2 A",
-                                 "1\t2\tA", "  +2   3e1 Anna "};
-    for (const std::string end : {"\n", "\r\n"}) {
+    const std::string lines[] = {"0 1.5 A extra", "  +2   3e1 Anna ", // entries: start, end and speaker
+                                 "# 1 2 A",       "",
+                                 "1 2",           "start 2 A",
+                                 "1\t2\tA"}; // tabs don't separate them
+    const std::string byteOrderMark = "\xEF\xBB\xBF";
+    for (const std::string lineEnd : {"\n", "\r\n"}) {
         std::string text;
-        for (const std::string& line : lines) text += line + end;
+        for (const std::string& line : lines) text += line + lineEnd;
         EXPECT_THAT(parseReference(text), ElementsAre(Entry{0, 1.5, "A"}, Entry{2, 30, "Anna"}));
-        EXPECT_THAT(parseReference("\xEF\xBB\xBF"
-                                   "0 1 A" +
-                                   end + "1 2 B"),
+        EXPECT_THAT(parseReference(byteOrderMark + "0 1 A" + lineEnd + "1 2 B"),
                     ElementsAre(Entry{0, 1, "A"}, Entry{1, 2, "B"}));
     }
 }
 
 TEST(ReferenceTests, NamesASpeakerOnlyWhereOneSpeaks) {
     const Reference reference{{0, 2, "A"}, {1, 3, "A"}, {2.5, 4, "B"}, {4, 5, "B"}};
+    // After 2.5 s both speak, and after 5 s nobody does any more.
     const std::pair<double, std::string> cases[] = {{0, "A"}, {1.5, "A"}, {2.5, ""}, {3, "B"}, {5, ""}};
     for (const auto& [seconds, speaker] : cases)
         EXPECT_EQ(soleSpeaker(reference, seconds), speaker) << seconds;

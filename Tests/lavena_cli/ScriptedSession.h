@@ -8,7 +8,11 @@
 
 namespace test {
 
-/// Returns the texts that the test provides. A missing text is a failure.
+/// Given instead of a text, makes the recognition of an utterance fail.
+constexpr std::nullopt_t failure = std::nullopt;
+
+/// Recognises the given texts, one for each utterance: those in `timed` if a command wants to know when each
+/// word was said, otherwise those in `plain`.
 class ScriptedTranscriber : public lavena::SpeechTranscriber {
 public:
     using Texts = std::vector<std::optional<lavena::RecognisedSpeech>>;
@@ -32,10 +36,11 @@ struct Printed {
 /// Runs a command in this process.
 inline Printed run(void (*command)(lavena::cli::Session&), std::vector<std::string> arguments,
                    ScriptedTranscriber::Texts plain, ScriptedTranscriber::Texts timed = {}) {
-    lavena::cli::Session session{lavena::cli::Arguments(std::move(arguments)),
-                                 {},
-                                 std::make_shared<ScriptedTranscriber>(std::move(plain), std::move(timed)),
-                                 [] {}};
+    lavena::cli::Session session{
+        .arguments = lavena::cli::Arguments(std::move(arguments)),
+        .askModel = {},
+        .transcriber = std::make_shared<ScriptedTranscriber>(std::move(plain), std::move(timed)),
+        .prepareTranscriber = [] {}};
     testing::internal::CaptureStdout();
     testing::internal::CaptureStderr();
     std::string failure;

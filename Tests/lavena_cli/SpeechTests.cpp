@@ -16,6 +16,7 @@ TEST(SpeechTests, TranscribePrintsWhatIsSaidAndHowLongItTook) {
     const auto result = program.run({"transcribe", "--language", "auto", test::speech + "/en-report.wav"});
     EXPECT_EQ(result.exit.code, 0);
     EXPECT_EQ(result.output, "[00:00:00] Please finish the report next week.\n");
+    // The length of the recording, the utterances (and how many are stored), and how long everything took.
     EXPECT_THAT(
         result.errors,
         MatchesRegex("\nwczytywanie modelu .*\nmodel gotowy: mini\n"
@@ -31,33 +32,45 @@ TEST(SpeechTests, TranscribePrintsWhatIsSaidAndHowLongItTook) {
 TEST(SpeechTests, TranscribeAmplifiesQuietRecordings) {
     const platform::TemporaryFolder folder;
     auto samples = lavena::AudioFileReader::samples(test::speech + "/en-report.wav");
-    float offset = 0.3f; // a cheap sound card's offset, which settles
+    // A cheap sound card adds an offset to all samples, which is large at first and gets smaller.
+    constexpr float finalOffset = 0.005f;
+    float offset = 0.3f;
     for (float& sample : samples) {
         sample = sample * 0.01f + offset;
-        offset = 0.005f + 0.9995f * (offset - 0.005f);
+        offset = finalOffset + 0.9995f * (offset - finalOffset);
     }
-    test::writeWave(folder / "far.wav", samples, 16'000);
-    const auto result = test::Program().run({"transcribe", "--language", "en", folder / "far.wav"});
+    test::writeWave(folder / "quiet.wav", samples, 16'000);
+    const auto result = test::Program().run({"transcribe", "--language", "en", folder / "quiet.wav"});
     EXPECT_EQ(result.output, "[00:00:00] Please finish the report next week.\n");
 }
 
 TEST(SpeechTests, CompareWordsPrintsDifferencesAndFailures) {
-    const auto ala = lavena::RecognisedSpeech{"Ala ma.", {{" Ala", 0, 1}, {" ma.", 1, 2}}};
+    using test::failure;
+    const auto plain = [](const char* text) { return lavena::RecognisedSpeech{text, {}}; };
+    const auto timed = lavena::RecognisedSpeech{"Good day.", {{" Good", 0, 1}, {" day.", 1, 2}}};
+    // Returns what is printed about an utterance, which begins after 0.4 s and takes 2.8 s.
+    const auto difference = [](int wordCount, const std::string& plainText, const std::string& timedText,
+                               const std::string& timedWords) {
+        std::string lines = "[0.4 s, 2.8 s długości, słów: " + std::to_string(wordCount) + "]\n";
+        lines += "  bez:  " + plainText + "\n";
+        lines += "  ze:   " + timedText + "\n";
+        return lines + "  słowa:" + timedWords + "\n";
+    };
+    const std::string error = "<błąd>";
     const struct {
-        std::optional<lavena::RecognisedSpeech> plain, timed;
+        std::optional<lavena::RecognisedSpeech> plain, timed; ///< the same utterance, recognised in two ways
         std::string printed;
     } cases[] = {
-        {{{"Ala  ma.\n"}}, ala, ""},
-        {{{"Ala ma"}}, ala, "słów: 2]\n  bez:  Ala ma\n  ze:   Ala ma.\n  słowa: Ala ma.\n"},
-        {{}, ala, "słów: 2]\n  bez:  <błąd>\n  ze:   Ala ma.\n  słowa: Ala ma.\n"},
-        {{{"Ala"}}, {}, "słów: -1]\n  bez:  Ala\n  ze:   <błąd>\n  słowa:\n"},
-        // Two failures don't count as agreement.
-        {{}, {}, "słów: -1]\n  bez:  <błąd>\n  ze:   <błąd>\n  słowa:\n"},
+        {plain("Good  day.\n"), timed, ""}, // the same words
+        {plain("Good day"), timed, difference(2, "Good day", "Good day.", " Good day.")},
+        {failure, timed, difference(2, error, "Good day.", " Good day.")},
+        {plain("Good"), failure, difference(-1, "Good", error, "")},
+        {failure, failure, difference(-1, error, error, "")}, // two failures don't count as agreement
     };
     for (const auto& each : cases) {
         const auto result = test::run(lavena::cli::compareWords, {test::speech + "/en-report.wav"},
                                       {each.plain}, {each.timed});
-        EXPECT_EQ(result.output, each.printed.empty() ? "" : "[0.4 s, 2.8 s długości, " + each.printed);
+        EXPECT_EQ(result.output, each.printed);
     }
 }
 

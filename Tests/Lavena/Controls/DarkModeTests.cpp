@@ -14,48 +14,56 @@ namespace {
 TEST(DarkModeTests, FollowsTheDesktopsSetting) {
     const test::PrivateSessionBus bus;
     QApplication& application = test::offscreenApplication();
-    std::optional<guint32> scheme = 1;
-    int starts = 0;
+    constexpr guint32 noPreference = 0, preferDark = 1, preferLight = 2;
+    std::optional<guint32> preference = preferDark; // the desktop's answer; if empty, it hangs
+    int requestsStartingTheDesktopService = 0;      // those that would start it if it weren't running
     test::BusService portal("org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop",
                             [&](std::string_view method, GVariant* arguments) -> GVariant* {
                                 const char *space = nullptr, *key = nullptr;
                                 g_variant_get(arguments, "(&s&s)", &space, &key);
                                 EXPECT_EQ(std::string(method) + " " + space + " " + key,
                                           "Read org.freedesktop.appearance color-scheme");
-                                starts += portal.starts;
-                                if (!scheme) return nullptr;
-                                return g_variant_new("(v)",
-                                                     g_variant_new_variant(g_variant_new_uint32(*scheme)));
+                                requestsStartingTheDesktopService += portal.starts;
+                                if (!preference) return nullptr;
+                                return g_variant_new(
+                                    "(v)", g_variant_new_variant(g_variant_new_uint32(*preference)));
                             });
     EXPECT_EQ(DarkMode::wanted(), true);
-    scheme = 2;
+    preference = preferLight;
     EXPECT_EQ(DarkMode::wanted(), false);
-    scheme = 0;
+    preference = noPreference;
     EXPECT_EQ(DarkMode::wanted(), std::nullopt);
 
+    // watch() doesn't know the preference yet, so it asks the desktop for it.
     std::vector<bool> reported;
-    scheme = 1; // the service started too late for the first query
-    DarkMode::watch(std::nullopt, [&](bool isDark) { reported.push_back(isDark); });
+    preference = preferDark;
+    DarkMode::watch(/*preference=*/std::nullopt, [&](bool isDark) { reported.push_back(isDark); });
     while (reported.empty()) application.processEvents(QEventLoop::WaitForMoreEvents);
-    for (const guint32 now : {1, 0, 0}) {
-        scheme = now;
-        starts = 0;
+
+    // It asks again whenever the window becomes active, and reports only changes. The window may become
+    // active at logout, when the desktop's service has ended and mustn't be started again. Only wanted() may
+    // start it.
+    for (const guint32 answer :
+         {/*unchanged*/ preferDark, /*changed*/ noPreference, /*unchanged*/ noPreference}) {
+        preference = answer;
+        requestsStartingTheDesktopService = 0;
         application.applicationStateChanged(Qt::ApplicationActive);
         DarkMode::wanted(); // answered after the watcher's query
         application.processEvents();
-        EXPECT_EQ(starts, 1) << "wanted() alone may: at logout the service would come up anew";
+        EXPECT_EQ(requestsStartingTheDesktopService, 1) << "only that of wanted()";
     }
-    EXPECT_THAT(reported, testing::ElementsAre(true, false)) << "no wish any more: light again";
+    EXPECT_THAT(reported, testing::ElementsAre(true, false)) << "without a preference, windows are light";
 
-    scheme = 1; // changed while the window stays in front
-    portal.emitSignal(
-        "SettingChanged",
-        g_variant_new("(ssv)", "org.freedesktop.appearance", "color-scheme", g_variant_new_uint32(1)),
-        "org.freedesktop.portal.Settings");
+    // The desktop tells when the preference changes while the window stays in front.
+    preference = preferDark;
+    portal.emitSignal("SettingChanged",
+                      g_variant_new("(ssv)", "org.freedesktop.appearance", "color-scheme",
+                                    g_variant_new_uint32(preferDark)),
+                      "org.freedesktop.portal.Settings");
     while (reported.size() < 3) application.processEvents(QEventLoop::WaitForMoreEvents);
     EXPECT_TRUE(reported.back());
 
-    scheme.reset(); // a desktop that hangs
+    preference.reset(); // the desktop hangs
     EXPECT_EQ(DarkMode::wanted(), std::nullopt);
 }
 

@@ -28,37 +28,47 @@ protected:
         for (std::size_t i = 0; i < blocks.size(); ++i) rows.push_back(markdownRow(blocks[i], directions[i]));
         return rows;
     }
-    static QTextCharFormat formatAt(const TextColumn::Row& row, int letter) {
+    /// Returns the format of the first letter of a word.
+    static QTextCharFormat formatOf(const char* word, const TextColumn::Row& row) {
         QTextCursor cursor(row.text.get());
-        cursor.setPosition(letter + 1);
+        cursor.setPosition(int(row.text->toPlainText().indexOf(word)) + 1); // behind that letter
         return cursor.charFormat();
     }
 };
 
 TEST_F(MarkdownRowTests, FormatsEachKindOfBlock) {
-    const auto all = rows("# Big\n### Small\n1) *one*\n    - two\n```\n*raw*\n```\n> said\n---\ntwo\nlines");
+    const auto all = rows("# Big\n"
+                          "### Small\n"
+                          "1) *one*\n"
+                          "    - two\n"
+                          "```\n*code*\n```\n"
+                          "> said\n"
+                          "---\n"
+                          "two\nlines");
     std::vector<std::string> texts;
     for (const auto& row : all) texts.push_back(row.text->toPlainText().toStdString());
-    EXPECT_THAT(texts, ElementsAre("Big", "Small", "1.\tone", "•\ttwo", "*raw*", "said", "", "two\nlines"));
-    EXPECT_GT(formatAt(all[0], 0).fontPointSize(), formatAt(all[1], 0).fontPointSize());
-    EXPECT_GE(formatAt(all[1], 0).fontWeight(), QFont::DemiBold);
-    EXPECT_TRUE(formatAt(all[2], 4).fontItalic());
-    EXPECT_EQ(all[2].margins.left(), 0);
-    EXPECT_EQ(all[3].margins.left(), 2 * rows("  - two")[0].margins.left());
-    EXPECT_TRUE(formatAt(all[5], 1).fontItalic());
+    EXPECT_THAT(texts, ElementsAre("Big", "Small", "1.\tone", "•\ttwo", "*code*", "said", "", "two\nlines"));
+    const auto &big = all[0], &small = all[1], &numbered = all[2], &indented = all[3], &quotation = all[5];
+    EXPECT_GT(formatOf("Big", big).fontPointSize(), formatOf("Small", small).fontPointSize());
+    EXPECT_GE(formatOf("Small", small).fontWeight(), QFont::DemiBold);
+    EXPECT_TRUE(formatOf("one", numbered).fontItalic());
+    EXPECT_EQ(numbered.margins.left(), 0);
+    EXPECT_EQ(indented.margins.left(), 2 * rows("  - two")[0].margins.left()) << "indented twice as far";
+    EXPECT_TRUE(formatOf("said", quotation).fontItalic());
 }
 
 TEST_F(MarkdownRowTests, ListMarkersFollowTheReadingDirection) {
+    constexpr int width = 200;
     for (const char* item : {"- first", "1. שלום", "- **مرحبا**"}) {
         const auto row = std::move(rows(item).front());
-        row.text->setTextWidth(200);
+        row.text->setTextWidth(width);
         row.text->size(); // lays it out
         const QTextBlock line = row.text->firstBlock();
-        const QRectF seen = line.layout()->lineAt(0).naturalTextRect().translated(line.layout()->position());
+        const QRectF place = line.layout()->lineAt(0).naturalTextRect().translated(line.layout()->position());
         if (line.textDirection() == Qt::RightToLeft)
-            EXPECT_NEAR(seen.right(), 200, 1) << item;
+            EXPECT_NEAR(place.right(), width, 1) << item;
         else
-            EXPECT_NEAR(seen.left(), 0, 1) << item;
+            EXPECT_NEAR(place.left(), 0, 1) << item;
     }
 }
 
@@ -77,50 +87,62 @@ TEST_F(MarkdownRowTests, FirstWordDoesNotDecideTheReadingDirection) {
 }
 
 TEST_F(MarkdownRowTests, TableRowsMayLackCells) {
-    const auto all = rows("| **A** | B |\n|--|--|\n| 1 |\n| 2 | a \\| b | 4 |");
+    const auto all = rows("| **A** | B |\n"
+                          "|--|--|\n"
+                          "| 1 |\n"
+                          "| 2 | a \\| b | 4 |");
     ASSERT_EQ(all.size(), 1u);
     const auto* table = dynamic_cast<QTextTable*>(all[0].text->rootFrame()->childFrames().value(0));
     ASSERT_TRUE(table);
     EXPECT_EQ(table->rows(), 3);
     EXPECT_GE(table->cellAt(0, 1).firstCursorPosition().block().begin().fragment().charFormat().fontWeight(),
               QFont::DemiBold);
-    EXPECT_EQ(all[0].copied.section('\n', 0, 1), "A\tB\n1");
+    const QString firstTwoLines = all[0].clipboardText.section('\n', 0, 1);
+    EXPECT_EQ(firstTwoLines, "A\tB\n1");
 }
 
-TEST_F(MarkdownRowTests, TablesBreakOnlyWordsThatDoNotFit) {
-    struct Table : TextColumn {
-        explicit Table(int width) {
+constexpr const char* tableWithLongName =
+    "| Who | What |\n|--|--|\n| Featherstonehaugh | A table of numbers |";
+
+TEST_F(MarkdownRowTests, TablesKeepWordsWhole) {
+    const auto table = std::move(rows(tableWithLongName).front());
+    table.text->setTextWidth(1); // the table becomes wider than that, as wide as its longest words
+    const QString longestWords = "Featherstonehaugh"
+                                 "numbers"; // of the two columns
+    EXPECT_GT(table.text->size().width(),
+              QFontMetricsF(table.text->defaultFont()).horizontalAdvance(longestWords));
+}
+
+TEST_F(MarkdownRowTests, TablesInANarrowWindowBreakWordsInsteadOfCuttingThemOff) {
+    struct Window : TextColumn {
+        explicit Window(int width) {
             resize(width, 400);
             show();
             reset();
         }
         std::size_t count() const override { return 1; }
-        Row row(std::size_t) const override {
-            return std::move(
-                rows("| Who | What |\n|--|--|\n| Featherstonehaugh | A table of numbers |").front());
-        }
+        Row row(std::size_t) const override { return std::move(rows(tableWithLongName).front()); }
         int estimatedHeight(std::size_t, int) const override { return 50; }
+        int tableHeight() const { return boxOf(0).height(); }
     };
-    const auto table = Table(1000).row(0);
-    const QFontMetricsF metrics(table.text->defaultFont());
-    table.text->setTextWidth(1);
-    EXPECT_GT(table.text->size().width(), metrics.horizontalAdvance("Featherstonehaughnumbers"));
-    // With less room, nothing is cut off at the edge.
-    EXPECT_GT(Table(100).boxOf(0).height(), Table(1000).boxOf(0).height() + 2 * metrics.height());
+    const double lineHeight = QFontMetricsF(rows(tableWithLongName).front().text->defaultFont()).height();
+    EXPECT_GT(Window(100).tableHeight(), Window(1000).tableHeight() + 2 * lineHeight);
 }
 
-/// Answers are drawn while they arrive.
+/// Answers are drawn while they arrive. Whatever is missing, that must not crash.
 TEST_F(MarkdownRowTests, DrawsIncompleteMarkdown) {
-    const std::string whole =
-        "## He*a*d\n\n- a [link](https://a.pl \"t\") and **bold ~~x~~**\n  1. `code`\n\n"
-        "| A | B |\n|:-|-:|\n| *1* | [2](x) |\n\n```cpp\nint i;\n```\n> q\n***\nZażółć "
-        "👩‍👩‍👧 "
-        "end";
+    const std::string whole = "## He*a*d\n\n"
+                              "- a [link](https://a.pl \"t\") and **bold ~~x~~**\n"
+                              "  1. `code`\n\n"
+                              "| A | B |\n|:-|-:|\n| *1* | [2](x) |\n\n"
+                              "```cpp\nint i;\n```\n"
+                              "> q\n***\n"
+                              "Zażółć 👩‍👩‍👧 end";
     QImage image(300, 300, QImage::Format_ARGB32_Premultiplied);
     QPainter painter(&image);
     for (std::size_t length = 0; length <= whole.size(); ++length)
         for (const auto& row : rows(std::string_view(whole).substr(0, length))) {
-            row.text->setTextWidth(1 + double(length % 300));
+            row.text->setTextWidth(1 + double(length % 300)); // each time in another width
             row.text->drawContents(&painter);
             if (row.drawBackground) row.drawBackground(painter, {{}, row.text->size()});
         }

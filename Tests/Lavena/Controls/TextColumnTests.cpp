@@ -17,11 +17,11 @@ using namespace lavena;
 
 namespace {
 
-/// Rows of different lengths, which are all estimated to be equally high.
+/// A column of rows with different heights. Until a row is laid out, it is estimated to be 50 pixels high.
 class Lines : public TextColumn {
 public:
     explicit Lines(std::size_t rows) {
-        for (std::size_t i = 0; i < rows; ++i) texts.push_back(text(i * 7 % 50));
+        for (std::size_t i = 0; i < rows; ++i) texts.push_back(text(i * 7 % 50)); // up to 49 words, mixed
         resize(300, 400);
         show();
         reset();
@@ -34,20 +34,26 @@ public:
 
     void insert(std::size_t index, const std::string& text) {
         texts.insert(texts.begin() + std::ptrdiff_t(index), text);
-        inserted(index);
+        insertRow(index);
     }
     void setLast(const std::string& text) {
         texts.back() = text;
-        replaced(texts.size() - 1);
+        reloadRowsFrom(texts.size() - 1);
     }
-    using TextColumn::restyled;
+    using TextColumn::restyleRows;
 
-    /// Returns the row at the upper edge, and its position.
-    std::pair<std::string, int> read() const { return {texts[firstVisible()], boxOf(firstVisible()).top()}; }
+    /// Returns points on a row with a single line of text: before, on and behind its letters.
+    QPoint beginOf(std::size_t row) const { return {0, boxOf(row).bottom() - 5}; }
+    QPoint firstLetterOf(std::size_t row) const { return beginOf(row) + QPoint(5, 0); }
+    QPoint endOf(std::size_t row) const { return beginOf(row) + QPoint(290, 0); }
+    /// Returns the text of the first visible row, and the position of its upper edge.
+    std::pair<std::string, int> topRow() const {
+        return {texts[firstVisible()], boxOf(firstVisible()).top()};
+    }
 
     std::size_t count() const override { return texts.size(); }
     std::vector<std::string> texts;
-    mutable std::size_t laidOut = 0;
+    mutable std::size_t laidOut = 0; ///< how often a row was laid out
 
 private:
     Row row(std::size_t index) const override {
@@ -90,23 +96,27 @@ TEST_F(TextColumnTests, ChangesDoNotMoveTheVisibleText) {
     QScrollBar& bar = *lines.verticalScrollBar();
     std::mt19937 random(1);
     for (int i = 0; i < 300; ++i) {
-        // A short scroll over rows with an estimated height moves the text by exactly that distance.
-        if (i % 10 == 0) bar.setValue(int(random() % unsigned(bar.maximum())));
-        const std::size_t row = (lines.firstVisible() + lines.visibleEnd()) / 2;
-        const int before = lines.boxOf(row).top(), way = int(random() % 60) - 30;
-        if (bar.value() + way <= 0 || bar.value() + way >= bar.maximum()) continue;
-        bar.setValue(bar.value() + way);
-        ASSERT_EQ(lines.boxOf(row).top(), before - way);
+        const bool jumps = i % 10 == 0;
+        if (jumps) bar.setValue(int(random() % unsigned(bar.maximum())));
 
+        // Scrolling moves the text by exactly that distance, also past rows that weren't laid out before.
+        const std::size_t row = (lines.firstVisible() + lines.visibleEnd()) / 2;
+        const int before = lines.boxOf(row).top(), distance = int(random() % 60) - 30;
+        if (bar.value() + distance <= 0 || bar.value() + distance >= bar.maximum()) continue;
+        bar.setValue(bar.value() + distance);
+        ASSERT_EQ(lines.boxOf(row).top(), before - distance);
+
+        // Changes above and below the visible rows don't move them.
         if (lines.isAtEnd()) continue;
-        const auto read = lines.read();
+        const auto topRow = lines.topRow();
         lines.insert(random() % (lines.firstVisible() + 1), Lines::text(random() % 30));
         lines.insert(lines.count(), Lines::text(random() % 30));
         lines.setLast(Lines::text(40));
-        lines.restyled();
-        ASSERT_EQ(lines.read(), read);
+        lines.restyleRows();
+        ASSERT_EQ(lines.topRow(), topRow);
     }
 
+    // At the end, the last row stays at the lower edge.
     lines.scrollToEnd();
     for (int i = 0; i < 20; ++i) {
         lines.insert(random() % lines.count(), Lines::text(random() % 30));
@@ -120,44 +130,44 @@ TEST_F(TextColumnTests, ChangesDoNotMoveTheVisibleText) {
 TEST_F(TextColumnTests, SelectsAcrossRowsAndKeepsTheSelection) {
     Lines lines(0);
     for (const char* text : {"First *one*", "second", "third"}) lines.insert(lines.count(), text);
-    const auto inRow = [&](std::size_t row, int x) { return QPoint(x, lines.boxOf(row).bottom() - 3); };
-    drag(lines, inRow(0, 0), inRow(2, 290));
+    drag(lines, lines.beginOf(0), lines.endOf(2));
     EXPECT_EQ(lines.selectedText(), "First one\n\nsecond\n\nthird");
 
-    drag(lines, inRow(2, 290), inRow(1, 0)); // backwards
+    drag(lines, lines.endOf(2), lines.beginOf(1)); // backwards
     lines.insert(0, "before");
     lines.setLast("third, and more");
     EXPECT_EQ(lines.selectedText(), "second\n\nthird");
 
-    mouse(lines, QEvent::MouseButtonDblClick, inRow(1, 5));
+    const QPoint firstWord = lines.firstLetterOf(1);
+    mouse(lines, QEvent::MouseButtonDblClick, firstWord);
     EXPECT_EQ(lines.selectedText(), "First");
-    mouse(lines, QEvent::MouseButtonPress, inRow(1, 5));
+    mouse(lines, QEvent::MouseButtonPress, firstWord); // a triple click selects the row
     EXPECT_EQ(lines.selectedText(), "First one");
-    mouse(lines, QEvent::MouseButtonRelease, inRow(1, 5));
+    mouse(lines, QEvent::MouseButtonRelease, firstWord);
 
     // While the button is down, the text under the pointer doesn't move.
-    mouse(lines, QEvent::MouseButtonPress, inRow(1, 0));
-    const auto read = lines.read();
+    const QPoint pointer = lines.beginOf(1);
+    mouse(lines, QEvent::MouseButtonPress, pointer);
+    const auto topRow = lines.topRow();
     for (int i = 0; i < 40; ++i) lines.insert(lines.count(), Lines::text(20));
-    EXPECT_EQ(lines.read(), read);
-    mouse(lines, QEvent::MouseButtonRelease, inRow(1, 0));
-    EXPECT_TRUE(lines.isAtEnd()); // it was only a click
+    EXPECT_EQ(lines.topRow(), topRow);
+    mouse(lines, QEvent::MouseButtonRelease, pointer);
+    EXPECT_TRUE(lines.isAtEnd()) << "after a mere click, the column follows the new rows again";
 }
 
 TEST_F(TextColumnTests, LinksAreFollowedByMouseAndKeyboard) {
     Lines lines(0);
-    for (const char* text :
-         {"[a *b*](https://a.pl/x?y=1&z=2)", "[no](file:///etc/passwd) [no](javascript:x)", "<anna@a.pl>"})
+    for (const char* text : {"[this *page*](https://a.pl/x?y=1&z=2)",
+                             "[file](file:///etc/passwd) [script](javascript:x)", "<anna@a.pl>"})
         lines.insert(lines.count(), text);
     std::vector<std::string> followed;
     lines.onLink = [&](const QString& address) { followed.push_back(address.toStdString()); };
     for (std::size_t row = 0; row < 3; ++row) {
-        const QPoint place(8, lines.boxOf(row).bottom() - 5);
-        mouse(lines, QEvent::MouseButtonPress, place);
-        mouse(lines, QEvent::MouseButtonRelease, place);
+        mouse(lines, QEvent::MouseButtonPress, lines.firstLetterOf(row));
+        mouse(lines, QEvent::MouseButtonRelease, lines.firstLetterOf(row));
     }
-    const std::vector<std::string> links{"https://a.pl/x?y=1&z=2", "mailto:anna@a.pl"};
-    EXPECT_EQ(followed, links);
+    const std::vector<std::string> safeLinks{"https://a.pl/x?y=1&z=2", "mailto:anna@a.pl"};
+    EXPECT_EQ(followed, safeLinks);
 
     followed.clear();
     lines.setFocus();
@@ -165,7 +175,7 @@ TEST_F(TextColumnTests, LinksAreFollowedByMouseAndKeyboard) {
         QKeyEvent event(QEvent::KeyPress, key, Qt::NoModifier);
         QApplication::sendEvent(&lines, &event);
     }
-    EXPECT_EQ(followed, links);
+    EXPECT_EQ(followed, safeLinks);
 }
 
 } // namespace

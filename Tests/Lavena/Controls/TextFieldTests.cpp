@@ -10,11 +10,11 @@ using namespace lavena;
 
 namespace {
 
-/// Each font size rounds the height of a line differently.
+/// Tries many font sizes, because each rounds the height of a line differently.
 TEST(TextFieldTests, GrowsWithItsText) {
     test::offscreenApplication();
     constexpr int lines = 5;
-    TextField field("Question", 1, lines);
+    TextField field("Question", {.minimumLines = 1, .maximumLines = lines});
     field.resize(300, field.height());
     field.show();
     for (double points = 7; points <= 20; points += 0.5) {
@@ -26,24 +26,26 @@ TEST(TextFieldTests, GrowsWithItsText) {
             if (line > 1) field.insertPlainText("\n");
             field.insertPlainText(line == 2 ? "日本語 ไทย 👩" : "Żółć");
             field.ensureCursorVisible();
-            EXPECT_EQ(field.verticalScrollBar()->maximum(), 0) << points << " pt, line " << line;
+            EXPECT_EQ(field.verticalScrollBar()->maximum(), 0)
+                << "it scrolls at " << points << " pt, line " << line;
         }
     }
 }
 
 TEST(TextFieldTests, AlignsHebrewToTheRightAndUndoesIt) {
     test::offscreenApplication();
-    TextField field("Question", 1, 5);
-    field.resize(300, field.height());
+    TextField field("Question", {.minimumLines = 1, .maximumLines = 5});
+    constexpr int width = 300;
+    field.resize(width, field.height());
     field.show();
     const QString text = "API לא עובד";
     for (const QChar letter : text) field.insertPlainText(letter);
-    EXPECT_GT(field.cursorRect().x(), 150);
+    EXPECT_GT(field.cursorRect().x(), width / 2);
     EXPECT_EQ(field.textCursor().position(), text.size());
     while (field.document()->isUndoAvailable()) field.undo();
-    EXPECT_LT(field.cursorRect().x(), 150);
+    EXPECT_LT(field.cursorRect().x(), width / 2);
     field.redo();
-    EXPECT_NE(field.text(), "") << "there was something else to take back";
+    EXPECT_NE(field.text(), "") << "one step must bring back text, not only its alignment";
 }
 
 } // namespace

@@ -24,8 +24,8 @@ QImage onPanel(const QIcon& icon, const QColor& panel) {
     return image;
 }
 
-/// Counts the pixels that stand out against the panel.
-int seen(const QImage& image, const QColor& panel) {
+/// Returns how many pixels stand out against the panel.
+int visiblePixels(const QImage& image, const QColor& panel) {
     int count = 0;
     for (int y = 0; y < side; ++y)
         for (int x = 0; x < side; ++x)
@@ -38,25 +38,26 @@ TEST(TrayIconTests, EveryStateIsVisibleOnEveryPanel) {
     for (const char* desktop : {"GNOME", "KDE"}) {
         const test::ScopedEnvironment environment("XDG_CURRENT_DESKTOP", desktop);
         for (const std::string& style : lavena::LavenaSettings::menuBarIcons())
-            for (const Indicator indicator : choices(style)) {
+            for (const Indicator indicator : choices(style)) { // the ways to show a recording
                 SCOPED_TRACE(desktop + (" " + style) + " " + std::string(rawValue(indicator)));
-                std::set<std::vector<uchar>> looks;
-                for (const Badge badge : {Badge::none, Badge::busy, Badge::recording}) {
-                    const QIcon icon = image(style, badge, indicator);
+                std::set<std::vector<uchar>> picturesOnBlack;
+                for (const Badge state : {Badge::none, Badge::busy, Badge::recording}) {
+                    const QIcon icon = image(style, state, indicator);
                     for (const QColor panel : {Qt::black, Qt::white}) {
                         const QImage shown = onPanel(icon, panel);
-                        EXPECT_GE(seen(shown, panel), 20);
+                        EXPECT_GE(visiblePixels(shown, panel), 20);
                         if (panel == Qt::black)
-                            looks.emplace(shown.constBits(), shown.constBits() + shown.sizeInBytes());
+                            picturesOnBlack.emplace(shown.constBits(),
+                                                    shown.constBits() + shown.sizeInBytes());
                     }
                 }
-                EXPECT_EQ(looks.size(), 3u) << "a state looks like another";
+                EXPECT_EQ(picturesOnBlack.size(), 3u) << "each state needs a picture of its own";
             }
     }
 }
 
-/// The default on a new Debian 13.
-TEST(TrayIconTests, IsWhiteOnADarkPanelOfKdeBesideLightWindows) {
+/// On a new Debian 13, KDE has a dark panel, but light windows.
+TEST(TrayIconTests, IsWhiteOnADarkPanelOfKde) {
     test::offscreenApplication();
     const platform::TemporaryFolder folder("panel");
     const test::ScopedEnvironment desktop("XDG_CURRENT_DESKTOP", "KDE"),
@@ -69,6 +70,7 @@ TEST(TrayIconTests, IsWhiteOnADarkPanelOfKdeBesideLightWindows) {
     platform::files::createFolder(folder.path() / "kdedefaults");
     platform::files::write(folder.path() / "kdedefaults/plasmarc", "[Theme]\nname=breeze-dark\n");
     EXPECT_TRUE(isWhite());
+    // The user's own choice takes precedence over the default.
     platform::files::write(folder.path() / "plasmarc", "[Theme]\nname=breeze-light\n");
     EXPECT_FALSE(isWhite());
 }

@@ -1,11 +1,14 @@
+#include "Platform/Text/WhiteSpace.h"
 #include "Tests/Lavena/Model/ScriptedApplication.h"
 
 using namespace lavena;
 using testing::Contains;
 using testing::ElementsAre;
+using testing::IsEmpty;
 
 namespace {
 
+/// Calls that are recorded automatically. The simulated time begins at midnight.
 class CallsTests : public ScriptedApplication {
 protected:
     CallsTests() {
@@ -17,117 +20,158 @@ protected:
     }
     const test::ScopedTimeZone zone{"UTC"}; // without daylight saving time
 
+    // A call begins once a program has used the microphone for 3 s, and ends 10 s after its last sound. As
+    // the application looks only every 2 s, it notices that up to 4 s late. `aWhile` is enough for both.
+    static constexpr double untilBeginIsNoticed = 3 + 4, untilEndIsNoticed = 10 + 4, aWhile = 20;
+    // If the user is muted and the others say nothing for five minutes, the call is over.
+    static constexpr int silenceThatEndsACall = 300, shortSilence = 200, longSilence = 400;
+
+    void recordOnlyFrom8To17() {
+        change([](LavenaSettings& settings) {
+            settings.limitHours = true;
+            settings.activeFrom = 8 * 60;
+            settings.activeTo = 17 * 60;
+        });
+    }
+    /// Starts the application at this time of day.
+    void startAt(int hour, int minute) {
+        loop.advance(hour * 3600 + minute * 60);
+        start();
+    }
     /// Lets time pass until this time of day.
-    void advanceUntil(int hour, int minute) { pass(hour * 3600 + minute * 60 - loop.steadySeconds()); }
+    void advanceUntil(int hour, int minute) {
+        const double secondsSinceMidnight = loop.steadySeconds();
+        letTimePass(hour * 3600 + minute * 60 - secondsSinceMidnight);
+    }
     /// Lets time pass until the condition is met, for work that takes real time.
     void advanceUntil(const std::function<bool()>& condition) {
         while (!loop.runUntil(condition, 0.05)) loop.advance(2);
     }
-    std::string day(const std::string& title) const {
-        return title.substr(0, title.find('*')) + platform::calendar::format(loop.start, "yyyy-MM-dd") +
-               title.substr(title.find('*') + 1);
-    }
-};
-
-TEST_F(CallsTests, RecordsTheCallsOfADay) {
-    change([](LavenaSettings& settings) {
-        settings.limitHours = true;
-        settings.activeFrom = 8 * 60;
-        settings.activeTo = 17 * 60;
-    });
-    loop.advance(7 * 3600 + 50 * 60);
-    start();
-    const auto talk = [&] {
+    void talkWhileRecording() {
         ASSERT_TRUE(state().recording.isRecording());
         microphone->speak();
         others->speak();
-    };
+    }
 
-    advanceUntil(7, 58); // too early: recorded once the allowed hours begin
-    call({"us.zoom.xos"});
+    /// Returns what has been recorded, as in "Call Zoom 08:00, 10 minutes".
+    std::vector<std::string> recordings() const {
+        const std::string today = platform::calendar::format(loop.start, " yyyy-MM-dd");
+        std::vector<std::string> recordings;
+        for (const Meeting& meeting : state().meetings) {
+            const auto minutes = std::lround(seconds(meeting) / 60);
+            recordings.push_back(platform::text::replacing(meeting.title, today, "") + ", " +
+                                 std::to_string(minutes) + " minutes");
+        }
+        return recordings;
+    }
+    std::vector<std::string> notificationTitles() const {
+        std::vector<std::string> titles;
+        for (const auto& notification : notifications->posted()) titles.push_back(notification.title);
+        return titles;
+    }
+};
+
+TEST_F(CallsTests, RecordsACallThatBeginsTooEarlyFromEightOClock) {
+    recordOnlyFrom8To17();
+    startAt(7, 58);
+    startCall(zoom);
     advanceUntil(8, 0);
-    advanceUntil(8, 1);
-    talk();
+    advanceUntil(8, 1); // in this minute, the recording begins
+    talkWhileRecording();
     EXPECT_TRUE(awake.expired()) << "the call's own program keeps the computer awake";
     advanceUntil(8, 10);
-    call({});
+    hangUp();
     advanceUntil(8, 11);
     EXPECT_TRUE(state().recording.isIdle());
+    EXPECT_THAT(recordings(), ElementsAre("Call Zoom 08:00, 10 minutes"));
+    EXPECT_THAT(notificationTitles(), ElementsAre("Transcribing call: Zoom", "Call ended: Zoom"));
+    EXPECT_EQ(transcriptFiles().size(), 1u);
+}
 
-    advanceUntil(9, 0); // another application, and an unknown one
-    call({"com.microsoft.teams2", "org.example.talk"});
+TEST_F(CallsTests, RecordsACallUntilItsEndButNoneThatBeginsAfterFiveOClock) {
+    recordOnlyFrom8To17();
+    startAt(16, 55);
+    startCall(zoom);
+    advanceUntil(17, 5);
+    talkWhileRecording();
+    hangUp();
+    advanceUntil(17, 10);
+    startCall(zoom);
+    advanceUntil(18, 0);
+    EXPECT_THAT(recordings(), ElementsAre("Call Zoom 16:55, 10 minutes"));
+    EXPECT_THAT(notificationTitles(), ElementsAre("Transcribing call: Zoom", "Call ended: Zoom"));
+    EXPECT_EQ(transcriptFiles().size(), 1u);
+}
+
+TEST_F(CallsTests, OffersAnUnknownProgramThatUsesTheMicrophone) {
+    startAt(9, 0);
+    startCall(teams);
+    startCall("org.example.talk");
     advanceUntil(9, 30);
-    talk();
-    EXPECT_EQ(model->callAppChoices().back(),
-              (CallAppChoice{"org.example.talk", "App org.example.talk", false, true}));
-    EXPECT_THAT(model->callAppChoices(), Contains(CallAppChoice{"teams", "Microsoft Teams", false, false}))
+    talkWhileRecording();
+    EXPECT_EQ(
+        app->callAppChoices().back(),
+        (CallAppChoice{.key = "org.example.talk", .name = "App org.example.talk", .isDiscovered = true}));
+    EXPECT_THAT(app->callAppChoices(), Contains(CallAppChoice{.key = "teams", .name = "Microsoft Teams"}))
         << "not installed, but used";
-    call({"org.example.talk"});
+    hangUp(teams);
+    advanceUntil(10, 0);
+    EXPECT_THAT(recordings(), ElementsAre("Call Microsoft Teams 09:00, 30 minutes"))
+        << "the unknown program still uses the microphone, but isn't recorded";
+    EXPECT_THAT(notificationTitles(),
+                ElementsAre("Transcribing call: Microsoft Teams", "Call ended: Microsoft Teams"));
+    EXPECT_EQ(transcriptFiles().size(), 1u);
+}
 
-    advanceUntil(10, 0); // a call during a manual recording belongs to that, even afterwards
+TEST_F(CallsTests, CallDuringAManualRecordingGetsNoRecordingOfItsOwn) {
+    startAt(10, 0);
     record();
     advanceUntil(10, 5);
-    call({"us.zoom.xos"});
+    startCall(zoom);
     advanceUntil(10, 20);
-    talk();
+    talkWhileRecording();
     stop();
-    advanceUntil(10, 40);
-    call({});
+    advanceUntil(10, 40); // the call goes on
+    hangUp();
+    EXPECT_THAT(recordings(), ElementsAre("Meeting 10:00, 20 minutes"));
+    EXPECT_THAT(notificationTitles(), IsEmpty());
+    EXPECT_EQ(transcriptFiles().size(), 1u);
+}
 
-    advanceUntil(12, 0); // stopped by hand: the rest of the call isn't recorded
-    call({"com.tinyspeck.slackmacgap"});
+TEST_F(CallsTests, AfterAManualStopTheRestOfTheCallIsNotRecorded) {
+    startAt(12, 0);
+    startCall(slack);
     advanceUntil(12, 10);
     stop();
     advanceUntil(12, 20);
     EXPECT_EQ(state().activeCallApp, "slack");
-    call({});
-
-    advanceUntil(16, 55); // goes on past the allowed hours; the next call is too late
-    call({"us.zoom.xos"});
-    advanceUntil(17, 5);
-    talk();
-    call({});
-    advanceUntil(17, 10);
-    call({"us.zoom.xos"});
-    advanceUntil(18, 0);
-
-    EXPECT_THAT(titles(),
-                ElementsAre(day("Call Zoom * 16:55"), day("Call Slack * 12:00"), day("Meeting * 10:00"),
-                            day("Call Microsoft Teams * 09:00"), day("Call Zoom * 08:00")));
-    std::vector<double> minutes;
-    for (const Meeting& meeting : state().meetings)
-        minutes.push_back(std::round((*meeting.endedAt - meeting.startedAt) / 60));
-    EXPECT_THAT(minutes, ElementsAre(10, 10, 20, 30, 10));
-    EXPECT_EQ(platform::files::list(folder / "transcripts").size(), 4u); // nobody spoke in one of them
-    std::vector<std::string> notes;
-    for (const auto& note : notifications->posted()) notes.push_back(note.title);
-    EXPECT_THAT(notes,
-                ElementsAre("Transcribing call: Zoom", "Call ended: Zoom",
-                            "Transcribing call: Microsoft Teams", "Call ended: Microsoft Teams",
-                            "Transcribing call: Slack", "Transcribing call: Zoom", "Call ended: Zoom"));
+    hangUp(slack);
+    advanceUntil(12, 30);
+    EXPECT_THAT(recordings(), ElementsAre("Call Slack 12:00, 10 minutes"));
+    EXPECT_THAT(notificationTitles(), ElementsAre("Transcribing call: Slack"))
+        << "the user has stopped the recording, and needn't be told of its end";
+    EXPECT_FALSE(platform::files::exists(folder / "transcripts")) << "nobody has spoken";
 }
 
 TEST_F(CallsTests, CallMayEndWhileItsRecordingStarts) {
-    platform::Stream<bool> mayStart;
-    startOthers = [&] { mayStart.next(); };
-    loop.advance(12 * 3600);
-    start();
-    call({"us.zoom.xos"});
+    Gate startGate;
+    openCallSound = [&] { startGate.wait(); };
+    startAt(12, 0);
+    startCall(zoom);
     advanceUntil([&] { return !state().recording.isIdle(); });
-    call({});
+    hangUp();
     advanceUntil([&] { return !state().activeCallApp; });
     EXPECT_EQ(state().recording.kind, RecordingState::Case::starting);
-    mayStart.finish();
+    startGate.open();
     settle();
     EXPECT_TRUE(state().recording.isIdle());
-    EXPECT_THAT(notifications->posted(), testing::SizeIs(2));
+    EXPECT_THAT(notifications->posted(), testing::SizeIs(2)) << "of the beginning and the end";
 }
 
 TEST_F(CallsTests, NotifiesOfACallThatCannotBeRecorded) {
-    startOthers = [] { throw platform::Error("no server"); };
-    loop.advance(12 * 3600);
-    start();
-    call({"us.zoom.xos"});
+    openCallSound = [] { throw platform::Error("no sound server"); };
+    startAt(12, 0);
+    startCall(zoom);
     advanceUntil([&] { return state().banner.has_value(); });
     ASSERT_THAT(notifications->posted(), testing::SizeIs(1));
     EXPECT_EQ(notifications->posted()[0].title, "Call not being transcribed: Zoom");
@@ -135,142 +179,146 @@ TEST_F(CallsTests, NotifiesOfACallThatCannotBeRecorded) {
 }
 
 TEST_F(CallsTests, RecordsTheNextMeetingWhileEarlierOnesAreTranscribed) {
-    platform::Stream<bool> first, rest;
-    std::atomic<int> heard = 0;
-    recogniser->before = [&] { (++heard == 1 ? first : rest).next(); };
-    loop.advance(12 * 3600);
-    start();
-    call({"us.zoom.xos"});
+    // Speech recognition hangs: at the only utterance on Zoom until the first gate opens, and at all later
+    // ones until the second does.
+    Gate zoomGate, teamsGate;
+    std::atomic<int> utterancesHeard = 0;
+    recogniser->beforeEach = [&] { (++utterancesHeard == 1 ? zoomGate : teamsGate).wait(); };
+    startAt(12, 0);
+    startCall(zoom);
     advanceUntil([&] { return state().recording.isRecording(); });
-    const auto zoom = state().recording.meeting;
+    const auto onZoom = state().recording.meeting;
     microphone->speak();
-    waitFor([&] { return heard == 1; });
-    call({"com.microsoft.teams2"});
+    waitFor([&] { return utterancesHeard == 1; });
+    hangUp(zoom);
+    startCall(teams);
     advanceUntil([&] { return state().autoRecordingApp == "teams"; });
-    const auto teams = state().recording.meeting;
-    EXPECT_THAT(state().recording.finishing, ElementsAre(zoom));
+    const auto onTeams = state().recording.meeting;
+    EXPECT_THAT(state().recording.finishing, ElementsAre(onZoom));
     microphone->speak();
     others->speak();
-    call({});
+    hangUp(teams);
     advanceUntil([&] { return state().recording.finishing.size() == 2; });
-    EXPECT_EQ(model->recordingMeeting()->id, teams);
+    EXPECT_EQ(app->recordingMeeting()->id, onTeams)
+        << "if nothing is being recorded, this is the latest meeting that is still being transcribed";
 
-    startOthers = [] { throw platform::Error("no server"); };
-    model->startMeeting();
+    // The user starts a recording, which fails, and then another.
+    openCallSound = [] { throw platform::Error("no sound server"); };
+    app->startMeeting();
     advanceUntil([&] { return state().recording.mayStart(); });
-    EXPECT_THAT(state().recording.finishing, ElementsAre(zoom, teams));
-    startOthers = [] {};
-    model->startMeeting();
+    EXPECT_THAT(state().recording.finishing, ElementsAre(onZoom, onTeams));
+    openCallSound = [] {};
+    app->startMeeting();
     advanceUntil([&] { return state().recording.isRecording(); });
     const auto byHand = state().recording.meeting;
-    model->deleteMeeting(zoom);
-    loop.advance(1800);
+    app->deleteMeeting(onZoom); // does nothing, as it is still being transcribed
+    constexpr double halfAnHour = 1800;
+    loop.advance(halfAnHour); // the calls don't get longer while they are transcribed
 
-    rest.finish(); // the later meeting may be finished first
-    waitFor([&] { return !state().recording.isProcessing(teams); });
-    EXPECT_THAT(state().recording.finishing, ElementsAre(zoom));
+    teamsGate.open(); // the later call may be finished first
+    waitFor([&] { return !state().recording.isProcessing(onTeams); });
+    EXPECT_THAT(state().recording.finishing, ElementsAre(onZoom));
     EXPECT_EQ(state().recording.meeting, byHand);
     microphone->speak();
-    model->stopMeeting(Model::StopReason::manual);
-    first.finish();
+    app->stopMeeting(AppModel::StopReason::manual);
+    zoomGate.open();
     settle();
     EXPECT_TRUE(state().recording.isIdle());
-    EXPECT_THAT(state().backlog, testing::IsEmpty());
+    EXPECT_THAT(state().backlog, IsEmpty());
 
-    const std::map<std::int64_t, int> utterances = {{zoom, 1}, {teams, 2}, {byHand, 1}};
+    const std::map<std::int64_t, int> utterances = {{onZoom, 1}, {onTeams, 2}, {byHand, 1}};
     ASSERT_EQ(state().meetings.size(), utterances.size());
     for (const Meeting& meeting : state().meetings) {
         EXPECT_EQ(state().segmentCounts.at(meeting.id), utterances.at(meeting.id));
-        EXPECT_EQ(*meeting.endedAt - meeting.startedAt < 60, meeting.id != byHand)
-            << "it ends when it is over";
+        if (meeting.id == byHand)
+            EXPECT_GE(seconds(meeting), 60);
+        else
+            EXPECT_LT(seconds(meeting), 60) << "the time for transcribing doesn't count";
     }
-    EXPECT_EQ(platform::files::list(folder / "transcripts").size(), 3u);
-    EXPECT_EQ(notifications->posted().size(), 4u);
+    EXPECT_EQ(transcriptFiles().size(), 3u);
+    EXPECT_EQ(notifications->posted().size(), 4u)
+        << "one for the beginning and one for the end of each call, but none for the manual recording";
 }
 
 TEST_F(CallsTests, RecordingEndsWithItsCallAfterAutoRecordIsTurnedOff) {
     start();
-    call({"us.zoom.xos"});
-    pass(6);
+    startCall(zoom);
+    letTimePass(untilBeginIsNoticed);
     ASSERT_TRUE(state().recording.isRecording());
-    model->update([](LavenaSettings& settings) { settings.autoRecord = false; });
-    pass(20);
+    app->update([](LavenaSettings& settings) { settings.autoRecord = false; });
+    letTimePass(aWhile);
     EXPECT_TRUE(state().recording.isRecording());
-    call({});
-    pass(14);
+    hangUp();
+    letTimePass(untilEndIsNoticed);
     EXPECT_TRUE(state().recording.isIdle());
-    call({"us.zoom.xos"});
-    pass(6);
+    startCall(zoom);
+    letTimePass(untilBeginIsNoticed);
     EXPECT_TRUE(state().recording.isIdle());
     EXPECT_FALSE(state().activeCallApp);
 }
 
-TEST_F(CallsTests, LongSilenceEndsACall) {
+TEST_F(CallsTests, LongSilenceEndsACallOnWhichTheUserIsMuted) {
     start();
-    call({"us.zoom.xos"});
-    pass(6);
+    startCall(zoom);
+    letTimePass(untilBeginIsNoticed);
     ASSERT_TRUE(state().recording.isRecording());
-    call({"us.zoom.xos"}, false);
-    const std::vector<float> silence(16'000 * 200);
+    mute();
+    const auto beSilent = [this] {
+        deliverSilence(*others, shortSilence);
+        letTimePass(shortSilence);
+    };
     for (int pause = 0; pause < 2; ++pause) {
         others->speak();
-        others->deliver(silence);
-        pass(200);
-        ASSERT_TRUE(state().recording.isRecording()) << "the user may be muted, and the others read";
+        beSilent();
+        ASSERT_TRUE(state().recording.isRecording()) << "perhaps everybody is reading";
     }
-    others->deliver(silence);
-    pass(200);
+    beSilent(); // together with the last pause, this is more than five minutes
     EXPECT_TRUE(state().recording.isIdle());
 }
 
 TEST_F(CallsTests, RecordsTheNextCallAfterAManualStop) {
     start();
-    call({"us.zoom.xos"});
-    pass(400);
+    startCall(zoom);
+    letTimePass(longSilence); // doesn't end the call, as the user isn't muted
     stop();
-    call({"us.zoom.xos"}, false);
-    pass(200);
-    call({"us.zoom.xos"});
-    pass(20);
-    EXPECT_TRUE(state().recording.isIdle()) << "the same call";
-    call({"us.zoom.xos"}, false);
-    pass(400);
-    call({"us.zoom.xos"});
-    pass(20);
+    mute();
+    letTimePass(shortSilence);
+    unmute();
+    letTimePass(aWhile);
+    EXPECT_TRUE(state().recording.isIdle()) << "still the call whose recording the user has stopped";
+    mute();
+    letTimePass(longSilence); // ends the call
+    unmute();                 // begins the next one
+    letTimePass(aWhile);
     EXPECT_TRUE(state().recording.isRecording());
 }
 
 TEST_F(CallsTests, MutingAfterALongTalkDoesNotEndTheCall) {
     start();
-    call({"us.zoom.xos"});
-    pass(6);
-    others->deliver(std::vector<float>(16'000 * 400));
-    pass(400);
-    call({"us.zoom.xos"}, false); // muted for the others' questions
-    pass(20);
+    startCall(zoom);
+    letTimePass(untilBeginIsNoticed);
+    deliverSilence(*others, longSilence); // they listen to the user
+    letTimePass(longSilence);
+    mute(); // for the others' questions
+    letTimePass(aWhile);
     ASSERT_TRUE(state().recording.isRecording());
     others->speak();
-    pass(280);
-    others->speak();
-    pass(100);
-    stop();
-    pass(20);
-    call({"us.zoom.xos"});
-    pass(20);
-    EXPECT_TRUE(state().recording.isIdle()) << "the same call";
+    letTimePass(silenceThatEndsACall - 20);
+    others->speak(); // just in time
+    letTimePass(100);
+    stop(); // ends the recording, but not the call
+    letTimePass(aWhile);
+    unmute();
+    letTimePass(aWhile);
+    EXPECT_TRUE(state().recording.isIdle()) << "still the call whose recording the user has stopped";
 }
 
-TEST_F(CallsTests, MutingRightAfterTheStartDoesNotEndTheCall) {
-    change([](LavenaSettings& settings) {
-        settings.limitHours = true;
-        settings.activeFrom = 8 * 60;
-        settings.activeTo = 17 * 60;
-    });
-    loop.advance(8 * 3600 - 60);
-    start();
-    call({"us.zoom.xos"});
+TEST_F(CallsTests, RecordsFromEightOClockEvenIfTheUserIsMutedByThen) {
+    recordOnlyFrom8To17();
+    startAt(7, 59);
+    startCall(zoom);
     advanceUntil([&] { return state().activeCallApp.has_value(); });
-    call({"us.zoom.xos"}, false);
+    mute();
     advanceUntil(8, 1);
     EXPECT_TRUE(state().recording.isRecording());
 }
@@ -279,18 +327,21 @@ TEST_F(CallsTests, MutingRightAfterTheStartDoesNotEndTheCall) {
 /// sleep, must not end it early.
 TEST_F(CallsTests, ClockChangesDoNotAffectCalls) {
     start();
-    for (const double change : {-3600, 9 * 3600}) {
+    constexpr double hour = 3600;
+    for (const double change : {-hour, 9 * hour}) {
         SCOPED_TRACE(change);
-        call({"us.zoom.xos"});
-        pass(6);
+        startCall(zoom);
+        letTimePass(untilBeginIsNoticed);
         loop.adjustClock(change);
-        pass(20);
+        letTimePass(aWhile);
         ASSERT_TRUE(state().recording.isRecording());
         loop.adjustClock(change);
-        call({});
-        pass(14);
+        hangUp();
+        letTimePass(untilEndIsNoticed);
         ASSERT_TRUE(state().recording.isIdle());
-        EXPECT_NEAR(*state().meeting->endedAt - state().meeting->startedAt, 32, 4);
+        // The recording begins about 4 s after the call, and ends about 10 s after it.
+        constexpr double callSeconds = untilBeginIsNoticed + aWhile;
+        EXPECT_NEAR(seconds(*state().meeting), callSeconds - 4 + 10, 4);
     }
 }
 

@@ -23,14 +23,14 @@ TEST(Keychain, TrimsTheKey) {
     EXPECT_TRUE(keychain.setAPIKey(""));
 }
 
-TEST(Keychain, EnvironmentVariableTakesPrecedence) {
+TEST(Keychain, EnvironmentVariableTakesPrecedenceAndIsUsedAsItIs) {
     const auto keyring = std::make_shared<test::Keyring>();
     const Keychain keychain(keyring);
     keychain.setAPIKey("stored");
     const test::ScopedEnvironment given("ANTHROPIC_API_KEY", " given ");
     EXPECT_EQ(keychain.apiKey(), " given ");
     keyring->failure.emplace(platform::DesktopError::Case::unavailable, "none");
-    EXPECT_TRUE(keychain.hasStoredAPIKey());
+    EXPECT_TRUE(keychain.hasStoredAPIKey()) << "the variable needs no keyring";
 }
 
 /// A failed change is reported, the old key stays, and the new one appears in no log.

@@ -18,8 +18,8 @@ protected:
     LoginItem item_{desktop_};
 };
 
-TEST_F(LoginItemTests, IsSwitchedOnOnce) {
-    desktop_->installed = false; // run from a build folder: the next start tries again
+TEST_F(LoginItemTests, IsSwitchedOnAtTheFirstStartOfTheInstalledProgram) {
+    desktop_->installed = false; // run from a build folder
     item_.configureOnFirstLaunch();
     EXPECT_EQ(item_.state(), LoginItemState::disabled);
     desktop_->installed = true;

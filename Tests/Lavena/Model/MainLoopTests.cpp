@@ -10,10 +10,10 @@ using testing::IsEmpty;
 
 namespace {
 
-/// Every access to this folder hangs, as on a network disk that has gone.
+/// A folder on a network disk that has gone: every access to it has to wait.
 struct HangingFolder {
     std::string path;
-    std::function<void()> hang;
+    std::function<void()> hang; ///< called instead of the disk; returns when the disk is back
 };
 std::atomic<const HangingFolder*> hangingFolder = nullptr;
 
@@ -33,146 +33,150 @@ namespace {
 /// Slow operations must never block the windows.
 class MainLoopTests : public ScriptedApplication {
 protected:
-    /// Returns a function that hangs until the end of the test.
+    /// Blocks a service until the test opens the gate. If the main loop's thread calls this, the test fails.
+    void hang() {
+        expectNotTheLoopThread();
+        ++hangingCalls;
+        if (std::this_thread::get_id() != loopThread) gate.wait(); // or the failed test would never end
+    }
+    /// Returns a service that hangs before it returns this result, whatever its arguments are.
     template<class Result>
-    std::function<Result()> hanging(Result result) {
-        return [this, result] {
+    auto hangingService(Result result) {
+        return [this, result](const auto&...) {
             hang();
             return result;
         };
     }
-    void hang() {
-        expectNotTheLoopThread();
-        ++hung;
-        while (std::this_thread::get_id() != loopThread && mayContinue.next()) {
-        }
-    }
 
     const std::thread::id loopThread = std::this_thread::get_id();
-    std::atomic<int> hung = 0;
-    platform::Stream<bool> mayContinue;
+    std::atomic<int> hangingCalls = 0;
+    Gate gate;
 };
 
 TEST_F(MainLoopTests, StaysResponsiveWhileEverythingHangs) {
     struct Desktop : test::Keyring, test::Opener {
-        explicit Desktop(std::function<void()> wait) : hang(std::move(wait)) {}
-        bool has(const Name&) override { return hang(), false; }
+        explicit Desktop(std::function<void()> hangs) : hang(std::move(hangs)) {}
+        bool has(const Name&) override {
+            hang();
+            return false;
+        }
         void open(const platform::Path&) override { hang(); }
         std::function<void()> hang;
     };
     const auto desktop = std::make_shared<Desktop>([this] { hang(); });
     services.keyring = desktop;
     services.opener = desktop;
-    services.installedApplications = hanging(std::set<std::string>());
-    services.audioActivity = hanging(std::vector<AudioClientActivity>());
-    services.requestMicrophone = hanging(PermissionState::granted);
-    services.findProgram = [this](ChatEngine) { return hang(), std::nullopt; };
-    services.updateTransport = [this](const platform::HttpRequest&) {
-        return hang(), platform::HttpResponse();
-    };
+    services.installedCallApps = hangingService(std::set<std::string>());
+    services.audioActivity = hangingService(std::vector<AudioClientActivity>());
+    services.requestMicrophone = hangingService(PermissionState::granted);
+    services.findProgram = hangingService(std::optional<platform::Path>());
+    services.updateTransport = hangingService(platform::HttpResponse());
     recogniser->load = [this](const auto&) { hang(); };
     change([](LavenaSettings& settings) { settings.autoRecord = true; });
 
-    model = std::make_unique<Model>(services);
-    model->prepareModel();
-    model->showTranscriptFolder();
-    model->requestMicrophone();
-    model->checkForUpdates(true);
-    model->setAPIKey("key");
-    waitFor([&] { return hung == 8; });
-    loop.advance(3600);
-    model->showError("still here");
+    app = std::make_unique<AppModel>(services);
+    app->prepareModel();
+    app->showTranscriptFolder();
+    app->requestMicrophone();
+    app->checkForUpdates(/*manual=*/true);
+    app->setAPIKey("key");
+    waitFor([&] { return hangingCalls == 8; }); // one for each service above
+    constexpr double hour = 3600;
+    loop.advance(hour);
+    app->showError("still here");
     loop.runDue();
-    EXPECT_TRUE(model->isBusy());
-    mayContinue.finish();
+    EXPECT_TRUE(app->isBusy());
+    gate.open();
     settle();
 }
 
 TEST_F(MainLoopTests, StaysResponsiveWhileTheTranscriptFolderHangs) {
-    {
-        TranscriptStore store(services.databasePath); // left by a crash
+    { // A meeting left open by a crash needs its transcript file at the next start.
+        TranscriptStore store(services.databasePath);
         store.append({store.createMeeting("Plan", loop.start - 60).id, 1, 2, Speaker::me, "Hello.", {}});
     }
-    platform::Path start;
-    services.askForFolder = [&](const platform::Path& path, const auto&) { start = path; };
-    const HangingFolder hanging{(folder / "transcripts").string(), [this] {
-                                    const platform::CancellationScope uncancelled{platform::Cancellation()};
-                                    hang();
-                                }};
-    hangingFolder = &hanging;
-    model = std::make_unique<Model>(services);
-    model->prepareModel();
-    waitFor([&] { return state().modelStatus.kind == ModelStatus::Case::ready && hung > 0; });
+    platform::Path shownFolder;
+    services.askForFolder = [&](const platform::Path& start, const auto&) { shownFolder = start; };
+    const auto hangUncancelled = [this] { // real disks hang even if the task is cancelled
+        const platform::CancellationScope uncancelled{platform::Cancellation()};
+        hang();
+    };
+    const HangingFolder transcripts{(folder / "transcripts").string(), hangUncancelled};
+    hangingFolder = &transcripts;
+    app = std::make_unique<AppModel>(services);
+    app->prepareModel();
+    waitFor([&] { return state().modelStatus.kind == ModelStatus::Case::ready && hangingCalls > 0; });
     waitFor([&] { return state().meetings.front().endedAt.has_value(); });
 
-    model->startMeeting();
+    app->startMeeting();
     waitFor([&] { return state().recording.isRecording(); });
     const auto id = state().recording.meeting;
     microphone->speak();
-    model->stopMeeting(Model::StopReason::manual);
+    app->stopMeeting(AppModel::StopReason::manual);
     waitFor([&] { return state().recording.isIdle(); });
-    model->renameMeeting(id, "Budget");
+    app->renameMeeting(id, "Budget");
     waitFor([&] { return state().meetings.front().title == "Budget"; });
     std::optional<bool> hasFile;
-    model->findTranscriptFile(id, [&](const auto& file) { hasFile = file.has_value(); });
-    model->chooseTranscriptFolder();
+    app->findTranscriptFile(id, [&](const auto& file) { hasFile = file.has_value(); });
+    app->chooseTranscriptFolder();
     loop.advance(1);
-    EXPECT_EQ(hasFile, false);
-    EXPECT_EQ(start, folder.path()); // the user's home
+    EXPECT_EQ(hasFile, false) << "the folder doesn't answer in time";
+    EXPECT_EQ(shownFolder, folder.path()) << "the user's home instead of the folder that hangs";
 
-    mayContinue.finish();
+    gate.open();
     settle();
     hangingFolder = nullptr;
     std::vector<std::string> files;
-    for (const auto& file : platform::files::list(folder / "transcripts")) files.push_back(file.filename());
+    for (const auto& file : transcriptFiles()) files.push_back(file.filename());
     EXPECT_THAT(files, ElementsAre(testing::EndsWith(" Plan.md"), testing::EndsWith(" Budget.md")));
 }
 
 TEST_F(MainLoopTests, DoesNotWaitForOtherWriters) {
     const auto id = TranscriptStore(services.databasePath).createMeeting("Plan", loop.start).id;
     start();
-    Database other(services.databasePath, false);
-    other.execute("BEGIN IMMEDIATE");
-    model->deleteMeeting(id);
-    EXPECT_FALSE(state().banner); // it would already be there if the loop had waited
+    Database otherProgram(services.databasePath, /*readOnly=*/false);
+    otherProgram.execute("BEGIN IMMEDIATE"); // until the ROLLBACK, nobody else can write
+    app->deleteMeeting(id);
+    EXPECT_FALSE(state().banner) << "the loop mustn't wait until the deletion fails";
     settle();
-    EXPECT_TRUE(state().banner);
+    EXPECT_TRUE(state().banner) << "by now it has failed";
     EXPECT_THAT(titles(), ElementsAre("Plan"));
-    other.execute("ROLLBACK");
-    model->deleteMeeting(id);
+    otherProgram.execute("ROLLBACK");
+    app->deleteMeeting(id);
     settle();
     EXPECT_THAT(titles(), IsEmpty());
 }
 
 TEST_F(MainLoopTests, NotifiesObserversOncePerTurn) {
-    struct Watcher : AppObserver {
-        Watcher(Model& watched, AppObserver* gone) : model(watched), other(gone) { model.addObserver(*this); }
-        ~Watcher() override { model.removeObserver(*this); }
+    struct Observer : AppObserver {
+        explicit Observer(AppModel& observed) : app(observed) { app.addObserver(*this); }
+        ~Observer() override { app.removeObserver(*this); }
         void changed(Changes changes) override {
-            ++turns;
-            all |= changes;
-            if (other) model.removeObserver(*other);
+            ++timesNotified;
+            allChanges |= changes;
+            if (observerToRemove) app.removeObserver(*observerToRemove);
         }
-        Model& model;
-        AppObserver* other;
-        int turns = 0;
-        Changes all;
+        AppModel& app;
+        AppObserver* observerToRemove = nullptr;
+        int timesNotified = 0;
+        Changes allChanges;
     };
     start();
-    Watcher last(*model, nullptr);
+    Observer one(*app);
     {
-        Watcher first(*model, &last);
-        for (int error = 0; error < 100; ++error) model->showError("again");
-        model->setSetupPane(SetupPane::files);
-        EXPECT_EQ(last.turns, 0);
+        Observer another(*app);
+        another.observerToRemove = &one;
+        for (int error = 0; error < 100; ++error) app->showError("again");
+        app->setSetupPane(SetupPane::files);
+        EXPECT_EQ(one.timesNotified, 0);
         loop.runDue();
-        EXPECT_EQ(last.turns, 1);
-        EXPECT_EQ(first.turns, 1);
-        EXPECT_TRUE(first.all.has(Change::banner) && first.all.has(Change::selection));
+        EXPECT_EQ(one.timesNotified, 1);
+        EXPECT_EQ(another.timesNotified, 1);
+        EXPECT_TRUE(another.allChanges.has(Change::banner) && another.allChanges.has(Change::selection));
     }
-    model->showError("nobody hears it");
+    app->showError("nobody hears it");
     loop.runDue();
-    EXPECT_EQ(last.turns, 1);
+    EXPECT_EQ(one.timesNotified, 1) << "it has been removed";
 }
 
 } // namespace

@@ -1,6 +1,5 @@
 #include "Lavena/Texts/L.h"
 #include "LavenaAudio/AudioCaptureError.h"
-#include "LavenaCore/Storage/Database.h"
 #include "Platform/Models/MLModel.h"
 #include "Platform/System/Host.h"
 #include "Tests/Lavena/Model/ScriptedApplication.h"
@@ -8,6 +7,7 @@
 
 using namespace lavena;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Pair;
 
@@ -18,190 +18,207 @@ using Status = ModelStatus::Case;
 
 class RecordingTests : public ScriptedApplication {
 protected:
-    std::vector<double> starts() const {
+    std::vector<double> utteranceStarts() const {
         std::vector<double> starts;
         for (const Segment& segment : state().segments) starts.push_back(segment.start);
         return starts;
     }
     std::int64_t storedUtterances() const {
-        return TranscriptStore(services.databasePath, true).segmentCount(state().recording.meeting);
+        return TranscriptStore(services.databasePath, /*readOnly=*/true)
+            .segmentCount(state().recording.meeting);
     }
+    std::string transcriptFileText() const { return platform::files::read(transcriptFiles().front()); }
+
+    static constexpr double tenMinutes = 600, halfAnHour = 1800, hour = 3600;
 };
 
 TEST_F(RecordingTests, ReportsWhatPreventsAStart) {
-    platform::Stream<bool> loading; // never ends on its own
+    Gate downloadGate; // never opened
+    const auto succeed = [](const auto&) {};
+    const auto download = [&](const WhisperTranscriber::PhaseCallback& onPhase) {
+        onPhase({Phase::Kind::downloading, 1.3}); // 130 % count as 100 %
+        downloadGate.wait();
+    };
+    const auto fail = [](const auto&) { throw platform::Error("no network"); };
     const struct {
-        PermissionState microphone;
-        std::function<void(const WhisperTranscriber::PhaseCallback&)> load;
-        Status status;
+        PermissionState microphone = PermissionState::granted;
+        std::function<void(const WhisperTranscriber::PhaseCallback&)> loadModel; ///< if empty, there is none
+        Status modelStatus;
         const Text& message;
     } cases[] = {
-        {PermissionState::denied, [](const auto&) {}, Status::ready, L::blockedPermissions},
-        {PermissionState::granted, nullptr, Status::missing, L::blockedModelMissing},
-        {PermissionState::granted,
-         [&](const auto& onPhase) {
-             onPhase({Phase::Kind::downloading, 1.3});
-             loading.next();
-         },
-         Status::downloading, L::blockedModelPreparing},
-        {PermissionState::granted, [](const auto&) { throw platform::Error("no network"); }, Status::failed,
-         L::blockedModelFailed},
+        {.microphone = PermissionState::denied,
+         .loadModel = succeed,
+         .modelStatus = Status::ready,
+         .message = L::blockedPermissions},
+        {.loadModel = nullptr, .modelStatus = Status::missing, .message = L::blockedModelMissing},
+        {.loadModel = download, .modelStatus = Status::downloading, .message = L::blockedModelPreparing},
+        {.loadModel = fail, .modelStatus = Status::failed, .message = L::blockedModelFailed},
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(each.message());
         services.microphone = each.microphone;
-        model = std::make_unique<Model>(services);
-        model->setSetupPane(SetupPane::files);
-        if (each.load) {
-            recogniser->load = each.load;
-            model->prepareModel();
+        app = std::make_unique<AppModel>(services);
+        app->setSetupPane(SetupPane::files);
+        if (each.loadModel) {
+            recogniser->load = each.loadModel;
+            app->prepareModel();
         }
-        waitFor([&] { return state().modelStatus.kind == each.status; });
+        waitFor([&] { return state().modelStatus.kind == each.modelStatus; });
         EXPECT_LE(state().modelStatus.fraction, 1);
-        model->startMeeting();
+        app->startMeeting();
         EXPECT_TRUE(state().recording.isIdle());
         EXPECT_EQ(state().banner->message, each.message());
         EXPECT_EQ(state().selection, SidebarItem::setup());
         EXPECT_EQ(state().setupPane, SetupPane::general);
         EXPECT_THAT(state().meetings, IsEmpty());
     }
-    recogniser->load = [](const auto&) {};
-    model->prepareModel();
+    recogniser->load = succeed;
+    app->prepareModel();
     settle();
-    EXPECT_FALSE(state().banner); // it is no longer true
+    EXPECT_FALSE(state().banner) << "the message no longer applies";
 }
 
 TEST_F(RecordingTests, FailedStartLeavesNoMeeting) {
     start();
-    startOthers = [] { throw AudioCaptureError(AudioCaptureError::Case::engine, "no server"); };
-    model->startMeeting();
+    openCallSound = [] { throw AudioCaptureError(AudioCaptureError::Case::engine, "no sound server"); };
+    app->startMeeting();
     EXPECT_EQ(state().recording.kind, RecordingState::Case::starting);
-    model->startMeeting();
+    app->startMeeting(); // does nothing, as one is already starting
     settle();
     EXPECT_TRUE(state().recording.isIdle());
-    EXPECT_EQ(state().banner->message, "Audio error: no server");
-    EXPECT_THAT(TranscriptStore(services.databasePath).meetings(-1), IsEmpty());
+    EXPECT_EQ(state().banner->message, "Audio error: no sound server");
+    EXPECT_THAT(storedMeetings(), IsEmpty());
+}
 
-    // If the user selected the new meeting in the meantime, it doesn't stay selected.
-    platform::Stream<bool> mayFail;
-    startOthers = [&, fail = startOthers] {
-        mayFail.next();
-        fail();
+TEST_F(RecordingTests, FailedStartDeselectsItsMeeting) {
+    start();
+    Gate failureGate;
+    openCallSound = [&] {
+        failureGate.wait();
+        throw platform::Error("no sound server");
     };
-    model->startMeeting();
-    model->deleteMeeting(-1); // makes the model read the list again
+    app->startMeeting();
+    refreshMeetings();
     waitFor([&] { return !state().meetings.empty(); });
-    model->setSelection(SidebarItem{state().meetings.front().id});
+    app->setSelection(SidebarItem{state().meetings.front().id});
     EXPECT_TRUE(state().meeting);
-    mayFail.finish();
+    failureGate.open();
     settle();
     EXPECT_FALSE(state().meeting);
     EXPECT_EQ(state().selection, SidebarItem::setup());
+}
 
-    // Its first words, which a full disk refused, aren't kept either.
-    Database(services.databasePath, false)
-        .execute("CREATE TRIGGER full BEFORE INSERT ON segments BEGIN SELECT RAISE(FAIL, 'full'); END");
-    startOthers = [this] {
+TEST_F(RecordingTests, WordsSaidBeforeAFailedStartNeedNotBeSaved) {
+    start();
+    refuseUtterances();
+    openCallSound = [this] {
         microphone->speak();
-        throw platform::Error("no server");
+        throw platform::Error("no sound server");
     };
-    model->startMeeting();
+    app->startMeeting();
     waitFor([&] { return !state().unsavedReason.empty(); });
     settle();
-    EXPECT_EQ(state().unsavedReason, "");
+    EXPECT_EQ(state().unsavedReason, "") << "the meeting is gone, and nothing is left to save";
+}
 
-    // Here only this error shows that the microphone isn't allowed.
-    startMicrophone = [] { throw AudioCaptureError(AudioCaptureError::Case::microphoneDenied); };
-    model->startMeeting();
+TEST_F(RecordingTests, MicrophoneCountsAsAllowedUntilTheSystemRefusesIt) {
+    start();
+    openMicrophone = [] { throw AudioCaptureError(AudioCaptureError::Case::microphoneDenied); };
+    app->startMeeting();
     settle();
-    EXPECT_EQ(model->startBlocker(), StartBlocker::permissions);
-    model->grantNextPermission();
+    EXPECT_EQ(app->startBlocker(), StartBlocker::permissions);
+    app->grantNextPermission();
     settle();
-    EXPECT_EQ(model->startBlocker(), std::nullopt);
+    EXPECT_EQ(app->startBlocker(), std::nullopt);
 }
 
 TEST_F(RecordingTests, KeepsErrorsReportedWhileStarting) {
     start();
-    model->showError("old");
-    startOthers = [&] { others->onError(std::make_exception_ptr(platform::Error("lost"))); };
+    app->showError("old");
+    openCallSound = [&] { others->onError(std::make_exception_ptr(platform::Error("lost"))); };
     record();
     EXPECT_EQ(state().banner->message, L::systemAudioStopped());
     stop();
-    startOthers = [] {};
+    openCallSound = [] {};
     record();
-    EXPECT_FALSE(state().banner);
+    EXPECT_FALSE(state().banner) << "a new recording begins without old errors";
 }
 
 TEST_F(RecordingTests, HidesTheMicrophoneErrorOnceTheUserIsHeardAgain) {
-    platform::Stream<bool> mayRecognise;
+    Gate recognitionGate;
     start();
     record();
-    recogniser->before = [&] { mayRecognise.next(); };
+    recogniser->beforeEach = [&] { recognitionGate.wait(); };
     microphone->speak();
     loop.advance(5);
     microphone->onError(std::make_exception_ptr(
         AudioCaptureError(AudioCaptureError::Case::deviceChangeFailed, "no input device")));
     waitFor([&] { return bool(state().banner); });
-    mayRecognise.finish();
-    waitFor([&] { return state().segments.size() == 1; }); // what the user said before
-    EXPECT_TRUE(state().banner);
-    microphone->deliver(std::vector<float>(16'000 * 10, 0));
+    recognitionGate.open();
+    waitForUtterances(1);
+    EXPECT_TRUE(state().banner) << "the user said this before the error";
+    deliverSilence(*microphone, 10); // so that the next utterance has a later time than the error
     microphone->speak();
-    waitFor([&] { return state().segments.size() == 2; });
+    waitForUtterances(2);
     EXPECT_FALSE(state().banner);
 }
 
-TEST_F(RecordingTests, UtterancesAppearOnceAndInOrder) {
-    struct Watcher : AppObserver {
-        void segmentsReplaced() override { places.clear(); }
-        void segmentInserted(std::size_t place) override { places.push_back(place); }
-        std::vector<std::size_t> places;
-    } watcher;
+TEST_F(RecordingTests, UtterancesAppearInTheOrderOfTheirTimes) {
+    struct Observer : AppObserver {
+        void segmentsReplaced() override { insertedAt.clear(); }
+        void segmentInserted(std::size_t index) override { insertedAt.push_back(index); }
+        std::vector<std::size_t> insertedAt;
+    } observer;
+    start();
+    record();
+    app->addObserver(observer);
+    deliverSilence(*others, 10); // so that they speak after the user, but are transcribed first
+    others->speak();
+    waitForUtterances(1);
+    microphone->speak();
+    waitForUtterances(2);
+    EXPECT_TRUE(std::ranges::is_sorted(utteranceStarts()));
+    EXPECT_THAT(observer.insertedAt, ElementsAre(0, 0));
+}
+
+/// An utterance is stored, but the main loop hasn't heard of it yet. If the user returns to the meeting in
+/// this moment, the utterance is read from the database, and then also reported to the loop.
+TEST_F(RecordingTests, UtterancesAppearOnlyOnce) {
     start();
     record();
     const auto id = state().recording.meeting;
-    model->addObserver(watcher);
-    others->deliver(std::vector<float>(16'000 * 10, 0)); // so that these utterances come later
-    others->speak();
-    waitFor([&] { return state().segments.size() == 1; });
+    refreshMeetings(); // mustn't count the utterance a second time
     microphone->speak();
-    waitFor([&] { return state().segments.size() == 2; });
-    EXPECT_TRUE(std::ranges::is_sorted(starts()));
-    EXPECT_THAT(watcher.places, ElementsAre(0, 0));
-
-    // An utterance that is stored but not yet reported must not appear twice when the whole meeting is read.
-    model->deleteMeeting(-1); // makes the model read the list again, in between
-    microphone->speak();
-    while (storedUtterances() < 3) std::this_thread::yield();
-    const auto before = TranscriptStore(services.databasePath).createMeeting("Other", loop.start - 60).id;
-    model->setSelection(SidebarItem{before});
-    model->setSelection(SidebarItem{id});
-    EXPECT_EQ(state().segments.size(), 3u);
+    while (storedUtterances() < 1) std::this_thread::yield();
+    const auto other = TranscriptStore(services.databasePath).createMeeting("Other", loop.start - 60).id;
+    app->setSelection(SidebarItem{other});
+    app->setSelection(SidebarItem{id});
+    EXPECT_EQ(state().segments.size(), 1u);
     settle();
     waitFor([&] { return state().backlog.at(id) == 0; });
-    EXPECT_EQ(state().segments.size(), 3u);
-    EXPECT_EQ(state().segmentCounts.at(id), 3);
+    EXPECT_EQ(state().segments.size(), 1u);
+    EXPECT_EQ(state().segmentCounts.at(id), 1);
 }
 
 TEST_F(RecordingTests, EndsWhenTheLastWordIsStored) {
-    platform::Stream<bool> mayRecognise;
+    Gate recognitionGate;
     start();
     record();
     const auto id = state().recording.meeting;
-    recogniser->before = [&] { mayRecognise.next(); };
+    recogniser->beforeEach = [&] { recognitionGate.wait(); };
     microphone->speak();
     others->speak();
-    model->stopMeeting(Model::StopReason::manual);
-    model->deleteMeeting(id);
+    app->stopMeeting(AppModel::StopReason::manual);
+    app->deleteMeeting(id); // does nothing, as it is still being transcribed
     waitFor([&] { return state().backlog.at(id) == 2; });
     EXPECT_THAT(state().recording.finishing, ElementsAre(id));
-    EXPECT_EQ(model->recordingMeeting()->id, id);
-    loop.advance(1800);
-    mayRecognise.finish();
+    EXPECT_EQ(app->recordingMeeting()->id, id);
+    loop.advance(halfAnHour);
+    recognitionGate.open();
     settle();
     EXPECT_TRUE(state().recording.isIdle());
     EXPECT_EQ(state().segments.size(), 2u);
-    EXPECT_LT(*state().meeting->endedAt - state().meeting->startedAt, 60);
+    EXPECT_LT(seconds(*state().meeting), 60) << "the half hour for transcribing doesn't count";
     EXPECT_THAT(state().segmentCounts, ElementsAre(Pair(id, 2)));
 }
 
@@ -213,21 +230,31 @@ TEST_F(RecordingTests, KeepsTheComputerAwake) {
     waitFor([this] { return awake.expired(); });
 }
 
-/// Closing the laptop after a call must not make the meeting last all night, nor may a clock that is set back
-/// make it end before it began.
-TEST_F(RecordingTests, ClockChangesDoNotAffectTimes) {
-    loop.start = loop.start - 3600; // as if set ahead right after the meeting's start
+/// The loop's clock dates the beginning of a meeting, and the computer's clock what is said. If they differ,
+/// that is as if the user had set the clock in between.
+TEST_F(RecordingTests, ClockChangeAtTheStartDoesNotShiftUtterances) {
     start();
-    for (const double change : {9 * 3600, -3600}) {
+    for (const double change : {-hour, 9 * hour}) {
+        loop.adjustClock(change);
         record();
         microphone->speak();
-        waitFor([&] { return state().segments.size() == 1; });
-        EXPECT_LT(state().segments.front().end, 60);
-        loop.advance(600);
-        loop.adjustClock(change);
-        EXPECT_NEAR(model->meetingTime() - state().meeting->startedAt, 600, 1);
+        waitForUtterances(1);
+        EXPECT_LT(state().segments.front().end, 60) << "seconds after the beginning";
         stop();
-        EXPECT_NEAR(*state().meeting->endedAt - state().meeting->startedAt, 600, 1);
+    }
+}
+
+/// Closing the laptop after a call must not make the meeting last all night, nor may a clock that is set back
+/// make it end before it began.
+TEST_F(RecordingTests, ClockChangesDoNotAffectTheLengthOfAMeeting) {
+    start();
+    for (const double change : {9 * hour, -hour}) {
+        record();
+        loop.advance(tenMinutes);
+        loop.adjustClock(change);
+        EXPECT_NEAR(app->steadyNow() - state().meeting->startedAt, tenMinutes, 1);
+        stop();
+        EXPECT_NEAR(seconds(*state().meeting), tenMinutes, 1);
     }
 }
 
@@ -236,115 +263,115 @@ TEST_F(RecordingTests, IdentifiesSpeakersDuringAndAfterTheMeeting) {
     record();
     const auto id = state().recording.meeting;
     others->speak();
-    waitFor([&] { return state().segments.size() == 1; });
-    others->deliver(std::vector<float>(16'000 * 60, 0));
-    turns = {{0, 2, 1}};
-    pass(14);
+    waitForUtterances(1);
+    deliverSilence(*others, 60); // speakers are identified once a minute has been recorded
+    identifiedTurns = {{.start = 0, .end = 2, .speaker = 1}};
+    constexpr double secondsBetweenAttempts = 15;
+    letTimePass(secondsBetweenAttempts - 1);
     EXPECT_FALSE(state().speakers.isIdentified());
-    pass(2);
+    letTimePass(2);
     EXPECT_TRUE(state().speakers.isIdentified());
 
-    platform::Stream<bool> mayFind;
-    findSpeakers = [&] { mayFind.next(); };
-    turns = {{0, 2, 1}, {3, 4, 2}};
-    model->stopMeeting(Model::StopReason::manual);
+    Gate identificationGate;
+    beforeIdentifying = [&] { identificationGate.wait(); };
+    identifiedTurns.push_back({.start = 3, .end = 4, .speaker = 2});
+    app->stopMeeting(AppModel::StopReason::manual);
     waitFor([&] { return state().recording.isIdle(); });
     EXPECT_THAT(state().identifyingSpeakers, ElementsAre(id));
-    mayFind.finish();
+    identificationGate.open();
     settle();
     EXPECT_THAT(state().identifyingSpeakers, IsEmpty());
     EXPECT_EQ(state().speakers.turns.size(), 2u);
-    EXPECT_THAT(platform::files::read(platform::files::list(folder / "transcripts").front()),
-                testing::HasSubstr("Speaker 1: Utterance 1."));
+    EXPECT_THAT(transcriptFileText(), HasSubstr("Speaker 1: Utterance 1."));
 }
 
-TEST_F(RecordingTests, FreesTheNetworksMemoryAfterwards) {
+TEST_F(RecordingTests, FreesTheMemoryOfNeuralNetworksAfterwards) {
+    // This network needs 64 MB, for 16 million numbers.
+    constexpr int mostOfTheNetwork = 50'000'000;
     const ModelFolder files(R"(func main<ios17>(tensor<fp32, [1]> x) {
         tensor<fp32, [16000000]> many = tile(reps = tensor<int32, [1]>([16000000]), x = x);
         tensor<fp32, [1]> r = reduce_max(axes = tensor<int32, [1]>([0]), keep_dims = bool(true), x = many);
     } -> (r);)");
     const platform::MLModel network(files.path());
-    const auto work = [&] {
+    const auto useNetwork = [&] {
         network.prediction(
             platform::MLDictionaryFeatureProvider({{"x", platform::MLMultiArray::ofFloats({1}, {3})}}));
     };
-    recogniser->before = work;
-    findSpeakers = [&] {
-        work();
-        throw platform::Error("a pass that fails");
+    recogniser->beforeEach = useNetwork;
+    beforeIdentifying = [&] {
+        useNetwork();
+        throw platform::Error("fails, but must free its memory, too");
     };
     for (const bool identifiesSpeakers : {true, false}) {
         change([&](LavenaSettings& settings) { settings.identifySpeakers = identifiesSpeakers; });
         start();
         record();
-        const auto before = platform::host::residentMemory();
+        const auto memoryBefore = platform::host::residentMemory();
         others->speak();
-        waitFor([&] { return state().segments.size() == 1; });
-        EXPECT_GT(platform::host::residentMemory(), before + 50'000'000);
+        waitForUtterances(1);
+        EXPECT_GT(platform::host::residentMemory(), memoryBefore + mostOfTheNetwork);
         stop();
-        EXPECT_LT(platform::host::residentMemory(), before + 50'000'000) << identifiesSpeakers;
+        EXPECT_LT(platform::host::residentMemory(), memoryBefore + mostOfTheNetwork) << identifiesSpeakers;
     }
 }
 
+/// A meeting that a crash has left open ends with its last utterance.
 TEST_F(RecordingTests, EndsMeetingsLeftOpenByACrash) {
-    const auto meeting = [&](double secondsAgo, std::vector<double> ends) {
+    const auto addOpenMeeting = [&](double secondsAgo, const std::vector<double>& utteranceEnds = {}) {
         TranscriptStore store(services.databasePath);
         const auto id = store.createMeeting("Call", loop.start - secondsAgo).id;
-        for (const double end : ends) store.append({id, end - 1, end, Speaker::me, "Hello.", {}});
-        return id;
+        for (const double end : utteranceEnds) store.append({id, end - 1, end, Speaker::me, "Hello.", {}});
     };
-    const auto lengthsInSeconds = [&] {
+    constexpr double open = -1;
+    const auto lengthsInSeconds = [&] { // the newest meeting first
         std::vector<double> lengths;
         for (const Meeting& each : state().meetings)
-            lengths.push_back(each.endedAt ? std::round(*each.endedAt - each.startedAt) : -1);
+            lengths.push_back(each.endedAt ? std::round(seconds(each)) : open);
         return lengths;
     };
-    for (int old = 0; old < 4; ++old) meeting(9000 + old, {});
-    meeting(2000, {754.5, 12});
-    meeting(1000, {});
+    addOpenMeeting(3 * hour);
+    addOpenMeeting(2 * hour, /*utteranceEnds=*/{750, 12}); // the last one was transcribed first
+    addOpenMeeting(1 * hour);
 
-    services.isOnlyInstance = false; // another instance may be recording
+    services.isOnlyInstance = false; // a second Lavena is running, and may be recording these meetings
     start();
-    EXPECT_THAT(lengthsInSeconds(), ElementsAre(-1, -1, -1, -1, -1, -1));
+    EXPECT_THAT(lengthsInSeconds(), ElementsAre(open, open, open));
     services.isOnlyInstance = true;
-    { // a meeting that can't be updated doesn't hold up the rest
-        Database database(services.databasePath, false);
-        database.execute("CREATE TRIGGER broken BEFORE UPDATE ON meetings WHEN old.id = (SELECT max(id) FROM "
-                         "meetings) BEGIN SELECT RAISE(FAIL, 'broken'); END");
-        start();
-        EXPECT_THAT(lengthsInSeconds(), ElementsAre(-1, 755, 0, 0, 0, 0));
-        database.execute("DROP TRIGGER broken");
-    }
-    pass(60);
-    EXPECT_THAT(lengthsInSeconds(), ElementsAre(0, 755, 0, 0, 0, 0));
-    EXPECT_EQ(platform::files::list(folder / "transcripts").size(), 1u);
-    EXPECT_EQ(notifications->posted().size(), 1u) << "what was said last is missing, and nobody would know";
+
+    // The newest meeting can't be updated at first, but doesn't hold up the rest.
+    execute("CREATE TRIGGER broken BEFORE UPDATE ON meetings WHEN old.id = (SELECT max(id) FROM meetings) "
+            "BEGIN SELECT RAISE(FAIL, 'broken'); END");
+    start();
+    EXPECT_THAT(lengthsInSeconds(), ElementsAre(open, 750, 0));
+    execute("DROP TRIGGER broken");
+    letTimePass(60); // until the next attempt
+    EXPECT_THAT(lengthsInSeconds(), ElementsAre(0, 750, 0));
+    EXPECT_EQ(transcriptFiles().size(), 1u) << "of the only one with utterances";
+    EXPECT_EQ(notifications->posted().size(), 1u) << "the user must learn that the end of a call is missing";
 }
 
 TEST_F(RecordingTests, RetriesStoringTheEndOnAFullDisk) {
     start();
     record();
     microphone->speak();
-    waitFor([&] { return state().segments.size() == 1; });
-    loop.advance(600);
-    Database database(services.databasePath, false);
-    database.execute("CREATE TRIGGER full BEFORE UPDATE ON meetings BEGIN SELECT RAISE(FAIL, 'full'); END;"
-                     "CREATE TRIGGER fuller BEFORE INSERT ON segments BEGIN SELECT RAISE(FAIL, 'full'); END");
+    waitForUtterances(1);
+    loop.advance(tenMinutes);
+    refuseUtterances();
+    execute("CREATE TRIGGER noEnd BEFORE UPDATE ON meetings BEGIN SELECT RAISE(FAIL, 'full'); END");
     microphone->speak();
     stop();
     EXPECT_FALSE(state().meeting->endedAt);
-    database.execute("DROP TRIGGER full");
-    pass(180);
+    execute("DROP TRIGGER noEnd"); // there is room for the meeting's end, but not for its last words
+    letTimePass(180);              // Lavena tries again every ten seconds
     ASSERT_TRUE(state().meeting->endedAt);
     EXPECT_EQ(state().segments.size(), 1u);
     EXPECT_TRUE(state().banner);
-    database.execute("DROP TRIGGER fuller");
-    while (state().banner) pass(2);
+    acceptUtterances();
+    while (state().banner) letTimePass(2);
     EXPECT_EQ(state().segments.size(), 2u);
-    EXPECT_NEAR(*state().meeting->endedAt - state().meeting->startedAt, 600, 1);
-    EXPECT_THAT(platform::files::read(platform::files::list(folder / "transcripts").front()),
-                testing::HasSubstr("Utterance 2."))
-        << "who is told that all is saved may quit";
+    EXPECT_NEAR(seconds(*state().meeting), tenMinutes, 1);
+    EXPECT_THAT(transcriptFileText(), HasSubstr("Utterance 2."))
+        << "without the banner, the user believes that everything is saved, and may quit";
 }
 
 TEST_F(RecordingTests, NextStartCompletesAFileLeftByAFullDisk) {
@@ -352,35 +379,33 @@ TEST_F(RecordingTests, NextStartCompletesAFileLeftByAFullDisk) {
     start();
     record();
     microphone->speak();
-    waitFor([&] { return state().segments.size() == 1; });
-    Database database(services.databasePath, false);
-    database.execute("CREATE TRIGGER full BEFORE INSERT ON segments BEGIN SELECT RAISE(FAIL, 'full'); END");
+    waitForUtterances(1);
+    refuseUtterances();
     microphone->speak();
     stop();
-    database.execute("DROP TRIGGER full");
-    model.reset();
-    loop.advance(10); // drops what is still queued
+    acceptUtterances();
+    app.reset();
+    loop.advance(10); // the next attempt to store the rest would be due, but the application has ended
     platform::waitForAllTasks();
     start();
-    EXPECT_THAT(platform::files::read(platform::files::list(folder / "transcripts").front()),
-                testing::HasSubstr("Utterance 2."));
+    EXPECT_THAT(transcriptFileText(), HasSubstr("Utterance 2."));
 }
 
 TEST_F(RecordingTests, StoresTheRecordingWhenTheApplicationEnds) {
     start();
     record();
     microphone->speak();
-    loop.adjustClock(9 * 3600);
-    loop.advance(600);
-    model.reset();
+    loop.adjustClock(9 * hour); // must not make the meeting longer
+    loop.advance(tenMinutes);
+    app.reset();
     platform::waitForAllTasks();
-    const auto stored = TranscriptStore(services.databasePath).meetings(-1);
+    const auto stored = storedMeetings();
     ASSERT_EQ(stored.size(), 1u);
     ASSERT_TRUE(stored.front().endedAt);
-    EXPECT_NEAR(*stored.front().endedAt - stored.front().startedAt, 600, 1);
+    EXPECT_NEAR(seconds(stored.front()), tenMinutes, 1);
     EXPECT_EQ(TranscriptStore(services.databasePath).segmentCount(stored.front().id), 1);
     start();
-    EXPECT_EQ(platform::files::list(folder / "transcripts").size(), 1u);
+    EXPECT_EQ(transcriptFiles().size(), 1u);
 }
 
 } // namespace

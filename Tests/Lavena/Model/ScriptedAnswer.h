@@ -5,7 +5,8 @@
 
 namespace test {
 
-/// Returns an answer of the Messages API, streamed in these pieces.
+/// Returns an answer of the Messages API, streamed in these pieces. It has used 5 tokens of input, 7 from the
+/// cache and 3 of output.
 inline std::string answerEvents(const std::vector<std::string>& pieces,
                                 const std::string& stopReason = "end_turn") {
     std::string events =

@@ -3,6 +3,7 @@
 #include "Lavena/Model/AppModel.h"
 #include "LavenaAudio/AudioSource.h"
 #include "LavenaCore/Settings/SettingsStore.h"
+#include "LavenaCore/Storage/Database.h"
 #include "LavenaCore/Storage/TranscriptStore.h"
 #include "LavenaSpeakers/DiarizationEngine.h"
 #include "LavenaTranscription/WhisperTranscriber.h"
@@ -25,13 +26,13 @@
 #include <thread>
 #include <vector>
 
-/// An application whose time passes as fast as possible. Its database, settings, files and chats are real;
-/// sound, speech recognition and desktop do what the test says. These may block, so a test fails if the
-/// loop's thread watches or opens the sound, identifies speakers or keeps the computer awake.
+/// Lavena without its windows. Time is simulated and passes as fast as possible. Database, settings, files
+/// and chats are real, while sound, speech recognition and desktop do what the test says.
+///
+/// Looking for calls, opening a microphone, identifying speakers and keeping the computer awake may take
+/// long. So a test fails if the main loop's thread does any of these itself.
 class ScriptedApplication : public testing::Test {
 protected:
-    using Model = lavena::AppModel;
-
     ScriptedApplication() : home_("HOME", folder.path().string()), language_("en_US.UTF-8"), services(loop) {
         using namespace lavena;
         services.databasePath = folder / "data/lavena.sqlite";
@@ -40,7 +41,7 @@ protected:
         services.autostart = autostart;
         services.notifications = notifications;
         services.opener = opener;
-        services.installedApplications = [] { return std::set<std::string>{"us.zoom.xos"}; };
+        services.installedCallApps = [] { return std::set<std::string>{"us.zoom.xos"}; };
         services.stayAwake = [this] {
             expectNotTheLoopThread();
             const auto held = std::make_shared<int>();
@@ -51,8 +52,8 @@ protected:
         services.diarization =
             std::make_shared<DiarizationEngine>([this](const auto&, DiarizationEngine::Cache&) {
                 expectNotTheLoopThread();
-                findSpeakers();
-                return turns;
+                beforeIdentifying();
+                return identifiedTurns;
             });
         services.audioActivity = [this] {
             expectNotTheLoopThread();
@@ -61,8 +62,8 @@ protected:
         };
         services.audioSources = [this]() -> std::vector<std::shared_ptr<AudioSource>> {
             expectNotTheLoopThread();
-            microphone = std::make_shared<ManualSource>(Speaker::me, startMicrophone);
-            others = std::make_shared<ManualSource>(Speaker::others, startOthers);
+            microphone = std::make_shared<ManualSource>(Speaker::me, openMicrophone);
+            others = std::make_shared<ManualSource>(Speaker::others, openCallSound);
             return {microphone, others};
         };
         services.requestMicrophone = [] { return PermissionState::granted; };
@@ -77,11 +78,11 @@ protected:
         });
     }
     ~ScriptedApplication() override {
-        model.reset();
+        app.reset();
         platform::waitForAllTasks();
     }
 
-    /// Changes the settings with which the application will start.
+    /// Changes the saved settings, which the application reads when it starts.
     void change(const std::function<void(lavena::LavenaSettings&)>& change) const {
         lavena::SettingsStore store(folder / "data/settings.json");
         auto settings = store.load();
@@ -90,18 +91,18 @@ protected:
     }
     /// Starts the application, with its speech model loaded.
     void start() {
-        model = std::make_unique<Model>(services);
-        model->prepareModel();
+        app = std::make_unique<lavena::AppModel>(services);
+        app->prepareModel();
         settle();
     }
     /// Runs the loop until nothing is left in the background but a recording.
     void settle() {
-        ASSERT_TRUE(loop.runUntil([this] { return !model->isBusy(); }));
+        ASSERT_TRUE(loop.runUntil([this] { return !app->isBusy(); }));
         loop.runDue();
     }
-    /// Lets time pass: at first in the steps in which the application looks for calls, then in minutes, as on
-    /// a busy computer.
-    void pass(double seconds) {
+    /// Lets time pass. At first, the application can react every two seconds, as often as it looks for calls.
+    /// After half a minute, it can do so only once a minute, because that makes the tests faster.
+    void letTimePass(double seconds) {
         for (double passed = 0; passed < seconds;) {
             const double step = std::min(seconds - passed, passed < 30 ? 2.0 : 60.0);
             loop.advance(step);
@@ -110,27 +111,78 @@ protected:
         }
     }
     void waitFor(const std::function<bool()>& condition) { ASSERT_TRUE(loop.runUntil(condition)); }
+    /// Waits until the shown meeting has this many utterances.
+    void waitForUtterances(std::size_t count) {
+        waitFor([&] { return state().segments.size() == count; });
+    }
 
     void record() {
-        model->startMeeting();
+        app->startMeeting();
         settle();
         ASSERT_TRUE(state().recording.isRecording());
     }
     void stop() {
-        model->stopMeeting(Model::StopReason::manual);
+        app->stopMeeting(lavena::AppModel::StopReason::manual);
         settle();
         ASSERT_TRUE(state().recording.isIdle());
     }
 
-    /// From now on these applications play sound and, by default, use the microphone.
-    void call(const std::vector<std::string>& identifiers, bool holdMicrophone = true) {
+    static constexpr const char *zoom = "us.zoom.xos", *teams = "com.microsoft.teams2",
+                                *slack = "com.tinyspeck.slackmacgap";
+    /// From now on, this application plays sound and uses the microphone, as during a call.
+    void startCall(const std::string& application) {
         const std::lock_guard lock(mutex_);
-        activity_.clear();
-        for (const std::string& identifier : identifiers)
-            activity_.push_back({identifier, identifier, "App " + identifier, {}, holdMicrophone, true});
+        activity_.push_back({.bundleID = application,
+                             .appBundleID = application,
+                             .appName = "App " + application,
+                             .input = true,
+                             .output = true});
+    }
+    void hangUp(const std::string& application = zoom) {
+        const std::lock_guard lock(mutex_);
+        std::erase_if(activity_, [&](const auto& activity) { return activity.bundleID == application; });
+    }
+    /// The user mutes themselves: until unmute(), the applications only play sound.
+    void mute() { useMicrophone(false); }
+    void unmute() { useMicrophone(true); }
+    /// Lets the source deliver silence.
+    static void deliverSilence(ManualSource& source, int seconds) {
+        source.deliver(std::vector<float>(std::size_t(seconds) * 16'000));
     }
 
-    const lavena::AppState& state() const { return model->state(); }
+    // As on a full disk, the database refuses to store utterances.
+    void refuseUtterances() const {
+        execute("CREATE TRIGGER full BEFORE INSERT ON segments BEGIN SELECT RAISE(FAIL, 'full'); END");
+    }
+    void acceptUtterances() const { execute("DROP TRIGGER full"); }
+    /// Changes the database as another program would.
+    void execute(const char* sql) const { lavena::Database(services.databasePath, false).execute(sql); }
+
+    /// Creates the folders of the speech model "small", as if it had been downloaded.
+    void downloadSmallModel() const {
+        const auto small = folder / "data/models/models/tensylinc/auralex-coreml/openai_whisper-small";
+        for (const char* part : {"AudioEncoder.mlmodelc", "TextDecoder.mlmodelc", "MelSpectrogram.mlmodelc"})
+            platform::files::createFolder(small / part);
+    }
+    /// Makes the application read the list of meetings from the database, as it does after every deletion.
+    void refreshMeetings() {
+        constexpr int noSuchMeeting = -1;
+        app->deleteMeeting(noSuchMeeting);
+    }
+    /// Returns the meetings in the database, the newest first.
+    std::vector<lavena::Meeting> storedMeetings() const {
+        constexpr int noLimit = -1;
+        return lavena::TranscriptStore(services.databasePath).meetings(noLimit);
+    }
+
+    /// Returns how long a finished meeting took.
+    static double seconds(const lavena::Meeting& meeting) { return *meeting.endedAt - meeting.startedAt; }
+    /// Returns the transcript files of all meetings. Throws if their folder doesn't exist yet.
+    std::vector<platform::Path> transcriptFiles() const {
+        return platform::files::list(folder / "transcripts");
+    }
+
+    const lavena::AppState& state() const { return app->state(); }
     std::vector<std::string> titles() const {
         std::vector<std::string> titles;
         for (const auto& meeting : state().meetings) titles.push_back(meeting.title);
@@ -139,9 +191,25 @@ protected:
 
     void expectNotTheLoopThread() const { EXPECT_NE(std::this_thread::get_id(), loopThread_); }
 
+    /// Holds up background work, which calls wait(), until the test calls open().
+    class Gate {
+    public:
+        void wait() { stream_.next(); }
+        void letOnePass() { stream_.push(true); }
+        void open() { stream_.finish(); }
+
+    private:
+        platform::Stream<bool> stream_;
+    };
+
     const platform::TemporaryFolder folder;
 
 private:
+    void useMicrophone(bool isUsed) {
+        const std::lock_guard lock(mutex_);
+        for (auto& activity : activity_) activity.input = isUsed;
+    }
+
     const std::thread::id loopThread_ = std::this_thread::get_id();
     const test::ScopedEnvironment home_;
     const test::ScopedLanguage language_;
@@ -154,7 +222,7 @@ protected:
         Recogniser() : WhisperTranscriber(Settings()) {}
         void prepare(const PhaseCallback& onPhase) override { load(onPhase); }
         std::string transcribe(std::span<const float>) override {
-            before();
+            beforeEach();
             return "Utterance " + std::to_string(++count) + ".";
         }
         lavena::RecognisedSpeech transcribeWithRoughTimes(std::span<const float> samples) override {
@@ -166,22 +234,23 @@ protected:
         }
 
         std::function<void(const PhaseCallback&)> load = [](const PhaseCallback&) {};
-        std::function<void()> before = [] {}; ///< called before each utterance
+        std::function<void()> beforeEach = [] {}; ///< called before each utterance is recognised
         std::atomic<int> count = 0;
     };
 
     platform::ManualMainLoop loop;
     const std::shared_ptr<Recogniser> recogniser = std::make_shared<Recogniser>();
-    std::vector<lavena::SpeakerTurn> turns;     ///< what every speaker pass finds
-    std::function<void()> findSpeakers = [] {}; ///< called before it finds them
+    std::vector<lavena::SpeakerTurn> identifiedTurns; ///< what every identification of speakers finds
+    std::function<void()> beforeIdentifying = [] {};  ///< called before speakers are identified
     const std::shared_ptr<test::Keyring> keyring = std::make_shared<test::Keyring>();
     const std::shared_ptr<test::Autostart> autostart = std::make_shared<test::Autostart>();
     const std::shared_ptr<test::Notifications> notifications = std::make_shared<test::Notifications>();
     const std::shared_ptr<test::Opener> opener = std::make_shared<test::Opener>();
     std::weak_ptr<void> awake; ///< held while the computer must stay awake
-    std::function<void()> startMicrophone = [] {}, startOthers = [] {};
-    std::shared_ptr<ManualSource> microphone, others; ///< of the last recording
+    /// Called when a recording starts to listen to the user, and to the other people in the call.
+    std::function<void()> openMicrophone = [] {}, openCallSound = [] {};
+    std::shared_ptr<ManualSource> microphone, others; ///< what the last recording listens to
 
     lavena::AppServices services;
-    std::unique_ptr<Model> model;
+    std::unique_ptr<lavena::AppModel> app;
 };

@@ -16,6 +16,9 @@ protected:
         services.relaunch = [this] { relaunched = true; };
     }
     LavenaSettings saved() const { return SettingsStore(folder / "data/settings.json").load(); }
+    std::int64_t createMeeting(double secondsAgo) const {
+        return TranscriptStore(services.databasePath).createMeeting("Call", loop.start - secondsAgo).id;
+    }
 
     bool relaunched = false;
 };
@@ -23,31 +26,31 @@ protected:
 TEST_F(SettingsTests, AreSavedInTheOrderOfTheirChanges) {
     start();
     for (int change = 0; change < 50; ++change)
-        model->update([&](LavenaSettings& settings) { settings.vocabulary = std::to_string(change); });
-    model.reset();
+        app->update([&](LavenaSettings& settings) { settings.vocabulary = std::to_string(change); });
+    app.reset();
     platform::waitForAllTasks();
     EXPECT_EQ(saved().vocabulary, "49");
 }
 
 TEST_F(SettingsTests, KeepsTheChoicesOfTheFirstRun) {
     platform::files::remove(folder / "data/settings.json");
-    services.installedApplications = [] { return std::set<std::string>{"org.mozilla.firefox"}; };
+    services.installedCallApps = [] { return std::set<std::string>{"org.mozilla.firefox"}; };
     start();
-    EXPECT_TRUE(model->isFirstRun());
+    EXPECT_TRUE(app->isFirstRun());
     EXPECT_TRUE(state().showOnboarding);
     EXPECT_EQ(state().loginItem, LoginItemState::enabled);
-    model->finishOnboarding(true, "de", false);
-    model->setLaunchAtLogin(false);
-    model->relaunch();
-    model.reset();
+    app->finishOnboarding(/*autoRecord=*/true, "de", /*checkUpdates=*/false);
+    app->setLaunchAtLogin(false);
+    app->relaunch();
+    app.reset();
     platform::waitForAllTasks();
     EXPECT_TRUE(relaunched);
     start();
-    EXPECT_FALSE(model->isFirstRun());
+    EXPECT_FALSE(app->isFirstRun());
     EXPECT_FALSE(state().showOnboarding);
     EXPECT_EQ(state().loginItem, LoginItemState::disabled);
     EXPECT_TRUE(state().settings.autoRecord);
-    EXPECT_THAT(state().settings.autoApps, testing::Contains("browser")); // the only one here for calls
+    EXPECT_THAT(state().settings.autoApps, testing::Contains("browser")) << "Firefox is installed";
     EXPECT_EQ(state().settings.language, "de");
 }
 
@@ -55,7 +58,7 @@ TEST_F(SettingsTests, AppliesAndReportsWhatCannotBeSaved) {
     start();
     platform::files::remove(folder / "data/settings.json");
     platform::files::createFolder(folder / "data/settings.json");
-    model->update([](LavenaSettings& settings) { settings.language = "de"; });
+    app->update([](LavenaSettings& settings) { settings.language = "de"; });
     settle();
     EXPECT_EQ(state().settings.language, "de");
     EXPECT_THAT(state().banner->message, testing::AllOf(testing::StartsWith("Could not save the settings: "),
@@ -63,55 +66,54 @@ TEST_F(SettingsTests, AppliesAndReportsWhatCannotBeSaved) {
 }
 
 TEST_F(SettingsTests, ChangingTheSpeechModelDoesNotLoadIt) {
-    platform::Stream<bool> mayContinue;
+    Gate loadingGate;
     recogniser->load = [&](const WhisperTranscriber::PhaseCallback& onPhase) {
-        mayContinue.next();
+        loadingGate.wait();
         onPhase({WhisperTranscriber::Phase::Kind::loading});
     };
-    model = std::make_unique<Model>(services);
-    model->prepareModel();
-    const auto folderOfModel = folder / "data/models/models/tensylinc/auralex-coreml/openai_whisper-small";
-    for (const char* part : {"AudioEncoder", "TextDecoder", "MelSpectrogram"})
-        platform::files::createFolder(folderOfModel / (std::string(part) + ".mlmodelc"));
-    model->update([](LavenaSettings& settings) { settings.speechModel = "small"; });
+    app = std::make_unique<AppModel>(services);
+    app->prepareModel(); // begins to load the present speech model
+    downloadSmallModel();
+    app->update([](LavenaSettings& settings) { settings.speechModel = "small"; });
     EXPECT_EQ(state().modelStatus.kind, ModelStatus::Case::downloaded);
-    mayContinue.push(true);
-    settle(); // the result of the previous model is ignored
-    EXPECT_EQ(state().modelStatus.kind, ModelStatus::Case::downloaded);
+    loadingGate.letOnePass();
+    settle();
+    EXPECT_EQ(state().modelStatus.kind, ModelStatus::Case::downloaded) << "only the old model was loaded";
     EXPECT_EQ(recogniser->settings().model, "small");
 
-    mayContinue.finish();
-    model = std::make_unique<Model>(services); // loads it automatically
+    loadingGate.open();
+    app = std::make_unique<AppModel>(services); // each start loads the chosen speech model
     settle();
     EXPECT_EQ(state().modelStatus.kind, ModelStatus::Case::ready);
 }
 
 TEST_F(SettingsTests, ShowsTheNextMeetingAfterADeletion) {
-    std::vector<std::int64_t> ids; // of C, B and A; the list begins with the newest, A
-    for (const char* title : {"C", "B", "A"})
-        ids.push_back(
-            TranscriptStore(services.databasePath).createMeeting(title, loop.start - 100 + ids.size()).id);
+    const auto oldest = createMeeting(/*secondsAgo=*/300), middle = createMeeting(200),
+               newest = createMeeting(100);
     start();
-    const auto deleteShown = [&](std::int64_t id) {
-        model->setSelection(SidebarItem{id});
-        model->deleteMeeting(id);
+    const auto selectAndDelete = [&](std::int64_t id) {
+        app->setSelection(SidebarItem{id});
+        app->deleteMeeting(id);
         settle();
-        return state().meeting ? state().meeting->title : "";
     };
-    EXPECT_EQ(deleteShown(ids[1]), "C");
-    EXPECT_EQ(deleteShown(ids[0]), "A");
-    // Selected just after it was deleted.
-    const auto last = TranscriptStore(services.databasePath).createMeeting("Z", loop.start - 200).id;
-    model->deleteMeeting(-1);
-    settle();
-    model->deleteMeeting(last);
-    TranscriptStore reader(services.databasePath, true); // a writer could prevent the deletion
-    while (reader.meeting(last)) std::this_thread::yield();
-    model->setSelection(SidebarItem{last});
-    settle();
-    EXPECT_EQ(state().selection, SidebarItem{ids[2]});
-    EXPECT_EQ(deleteShown(ids[2]), "");
+    selectAndDelete(middle);
+    EXPECT_EQ(state().meeting.value().id, oldest) << "the next in the list, which begins with the newest";
+    selectAndDelete(oldest);
+    EXPECT_EQ(state().meeting.value().id, newest);
+    selectAndDelete(newest);
+    EXPECT_FALSE(state().meeting);
     EXPECT_EQ(state().selection, SidebarItem::setup());
+}
+
+TEST_F(SettingsTests, ShowsTheNextMeetingIfTheUserSelectsOneThatHasJustBeenDeleted) {
+    const auto deleted = createMeeting(/*secondsAgo=*/200), remaining = createMeeting(100);
+    start();
+    app->deleteMeeting(deleted);
+    TranscriptStore reader(services.databasePath, /*readOnly=*/true); // a writer could prevent the deletion
+    while (reader.meeting(deleted)) std::this_thread::yield();
+    app->setSelection(SidebarItem{deleted}); // it is still in the list
+    settle();
+    EXPECT_EQ(state().selection, SidebarItem{remaining});
 }
 
 TEST_F(SettingsTests, ShowsWhatIsReadableInADamagedDatabase) {
@@ -119,19 +121,22 @@ TEST_F(SettingsTests, ShowsWhatIsReadableInADamagedDatabase) {
         TranscriptStore store(services.databasePath);
         store.append({store.createMeeting("Kept", loop.start - 100).id, 0, 1, Speaker::me, "Hello."});
     }
+    // SQLite's files consist of pages, whose first byte says what they contain. This destroys all indexes.
+    constexpr std::size_t pageBytes = 4096;
+    constexpr char isIndex = 10, isInvalid = 99;
     std::string file = platform::files::read(services.databasePath);
-    for (std::size_t page = 0; page < file.size(); page += 4096)
-        if (file[page] == 10) file[page] = 99; // index pages
+    for (std::size_t page = 0; page < file.size(); page += pageBytes)
+        if (file[page] == isIndex) file[page] = isInvalid;
     platform::files::write(services.databasePath, file);
     start();
     EXPECT_THAT(titles(), ElementsAre("Kept"));
     ASSERT_TRUE(state().banner);
     EXPECT_THAT(state().banner->message, HasSubstr("malformed"));
-    model->dismissBanner();
-    model->renameMeeting(1, "Still there");
+    app->dismissBanner();
+    app->renameMeeting(state().meetings.front().id, "Still there");
     settle();
     EXPECT_THAT(titles(), ElementsAre("Still there"));
-    EXPECT_FALSE(state().banner) << "once is enough";
+    EXPECT_FALSE(state().banner) << "the user already knows of the damage";
 }
 
 TEST_F(SettingsTests, ErasesDeletedTextFromTheFiles) {
@@ -142,12 +147,12 @@ TEST_F(SettingsTests, ErasesDeletedTextFromTheFiles) {
         store.append({id, 0, 1, Speaker::me, "Secret."});
     }
     start();
-    Database other(services.databasePath, true);
-    other.execute("BEGIN; SELECT * FROM segments");
-    model->deleteMeeting(id);
+    Database otherProgram(services.databasePath, /*readOnly=*/true);
+    otherProgram.execute("BEGIN; SELECT * FROM segments"); // while it reads the text, that can't be erased
+    app->deleteMeeting(id);
     settle();
-    other.execute("COMMIT");
-    pass(60);
+    otherProgram.execute("COMMIT");
+    letTimePass(60); // Lavena tries again every minute
     for (const platform::Path& file : platform::files::list(folder / "data")) {
         if (!platform::files::info(file)->isFile) continue;
         EXPECT_THAT(platform::files::read(file), testing::Not(HasSubstr("Secret"))) << file;
@@ -155,60 +160,60 @@ TEST_F(SettingsTests, ErasesDeletedTextFromTheFiles) {
 }
 
 TEST_F(SettingsTests, ChecksForUpdatesOnceAWeek) {
-    int checks = 0;
-    std::string version = "99.1";
+    int requests = 0;
+    bool hasServerFailed = false;
     services.updateTransport = [&](const platform::HttpRequest&) {
-        ++checks;
-        return platform::HttpResponse{.status = version.empty() ? 500 : 200,
-                                      .body = R"({"version":")" + version +
-                                              R"(","url":"https://lavena.example","minimumMacOS":"99"})"};
+        ++requests;
+        return platform::HttpResponse{
+            .status = hasServerFailed ? 500 : 200,
+            .body = R"({"version":"99.1","url":"https://lavena.example","minimumMacOS":"99"})"};
     };
+    constexpr double hour = 3600, day = 24 * hour;
     change([&](LavenaSettings& settings) {
         settings.checkUpdatesAutomatically = true;
-        settings.lastUpdateCheck = loop.start - 6.9 * 24 * 3600;
+        settings.lastUpdateCheck = loop.start - 6.9 * day;
     });
     start();
-    EXPECT_EQ(checks, 0);
-    loop.advance(6 * 3600);
+    EXPECT_EQ(requests, 0);
+    loop.advance(6 * hour); // until the application looks again whether a check is due
     settle();
     EXPECT_EQ(state().updateState.info.version, "99.1");
     EXPECT_THAT(notifications->posted(), testing::SizeIs(1));
     EXPECT_EQ(*state().settings.lastUpdateCheck - loop.now(), 0);
 
-    version = "";
-    model->checkForUpdates(true);
-    model->checkForUpdates(true);
+    hasServerFailed = true;
+    app->checkForUpdates(/*manual=*/true);
+    app->checkForUpdates(/*manual=*/true); // does nothing, as the first check isn't finished
     settle();
     EXPECT_EQ(state().updateState.kind, UpdateState::Case::failed);
-    EXPECT_EQ(checks, 2);
+    EXPECT_EQ(requests, 2) << "one for the week, and one for the user";
 }
 
 TEST_F(SettingsTests, QuotesCommandsForTheShell) {
     for (const std::string path : {"/opt/My Apps/lavena-mcp", "/home/it's/$HOME/`id`/a\"b\\c!/lavena-mcp"}) {
         services.transcriptServer = path;
-        for (const bool isUsual : {true, false}) {
-            const test::ScopedEnvironment home("HOME", isUsual ? folder.path().string()
-                                                               : (folder / "elsewhere").string());
+        // The commands name the database only if lavena-mcp wouldn't find it in the user's home folder.
+        for (const bool isInHome : {true, false}) {
+            const test::ScopedEnvironment home("HOME", isInHome ? folder.path().string()
+                                                                : (folder / "elsewhere").string());
             services.databasePath = folder / ".local/share/Lavena/lavena.sqlite";
-            model = std::make_unique<Model>(services);
+            app = std::make_unique<AppModel>(services);
             const std::string database = "LAVENA_DB=" + services.databasePath.string();
+            // Instead of the AI programs, runs shell functions that print their arguments line by line.
+            const std::string functions = "claude() { printf '%s\\n' \"$@\"; }; codex() { claude \"$@\"; }; "
+                                          "gemini() { claude \"$@\"; }; ";
             for (const std::string& command :
-                 {model->claudeCodeCommand(), model->codexCommand(), model->geminiCommand()}) {
-                const auto result =
-                    platform::run({"/bin/bash",
-                                   {"-c", "claude() { printf '%s\\n' \"$@\"; }; codex() { claude \"$@\"; }; "
-                                          "gemini() { claude \"$@\"; }; " +
-                                              command}},
-                                  "");
-                std::vector<std::string_view> words = platform::text::split(result.output, "\n");
-                words.pop_back();
-                EXPECT_EQ(words.back(), path) << command;
-                EXPECT_EQ(words[words.size() - 2] == database, !isUsual) << command;
+                 {app->claudeCodeCommand(), app->codexCommand(), app->geminiCommand()}) {
+                const auto result = platform::run({"/bin/bash", {"-c", functions + command}}, "");
+                std::vector<std::string_view> arguments = platform::text::split(result.output, "\n");
+                arguments.pop_back(); // empty, after the last line break
+                EXPECT_EQ(arguments.back(), path) << command;
+                EXPECT_EQ(arguments[arguments.size() - 2] == database, !isInHome) << command;
             }
-            const JSONValue config = JSONValue::parse(model->mcpJSONConfig());
+            const JSONValue config = JSONValue::parse(app->mcpJSONConfig());
             const JSONValue* server = config.find("mcpServers")->find("lavena");
             EXPECT_EQ(*server->findText("command"), path);
-            EXPECT_EQ(server->find("env") != nullptr, !isUsual);
+            EXPECT_EQ(server->find("env") != nullptr, !isInHome);
         }
     }
 }

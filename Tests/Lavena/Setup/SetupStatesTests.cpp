@@ -21,18 +21,18 @@ using Phase = WhisperTranscriber::Phase;
 class SetupStatesTests : public ScriptedWindow {
 protected:
     ~SetupStatesTests() override {
-        hold.finish();
+        loadingGate.open();
         platform::languages::setPreferredForTesting({});
     }
 
-    /// Opens a new window and returns the visible pane.
+    /// Opens a new window in its smallest size, and returns the visible pane.
     QScrollArea* open(SetupPane pane) {
         window.reset();
-        model = std::make_unique<Model>(services);
-        model->prepareModel();
-        window = std::make_unique<MainWindow>(*model);
+        app = std::make_unique<AppModel>(services);
+        app->prepareModel();
+        window = std::make_unique<MainWindow>(*app);
         window->resize(window->minimumSize());
-        model->setSetupPane(pane);
+        app->setSetupPane(pane);
         window->show();
         return find<QScrollArea>(
             [&](QScrollArea& area) { return area.widget() && find<SetupView>()->isAncestorOf(&area); });
@@ -40,8 +40,7 @@ protected:
     void waitForText(const std::string& text) {
         waitFor([&] {
             QApplication::processEvents();
-            return button(text) ||
-                   find<QLabel>([&](QLabel& label) { return label.text().toStdString() == text; });
+            return button(text) || shows(text);
         });
     }
     /// Takes pictures of the pane in the smallest window, then in full, in light and in dark colours.
@@ -53,14 +52,15 @@ protected:
             window->grab().save(QString::fromStdString(*folder + "/" + name + kind + ".png"));
         };
         take("-small");
-        window->resize(1120, 300 + area.widget()->heightForWidth(800));
+        constexpr int windowWidth = 1120, paneWidth = 800, heightOfTheRest = 300; // enough for the whole pane
+        window->resize(windowWidth, area.widget()->heightForWidth(paneWidth) + heightOfTheRest);
         take("");
         Style::useOwnColours(true);
         take("-dark");
         Style::useOwnColours(false);
     }
 
-    platform::Stream<bool> hold; ///< keeps pending operations from finishing
+    Gate loadingGate; ///< stays closed until the end, for states in which the speech model isn't ready
 };
 
 /// Whether the text is cut off even though the choice has all the width it asks for.
@@ -70,8 +70,9 @@ bool isTruncated(const QComboBox& choice) {
     const int room = choice.style()
                          ->subControlRect(QStyle::CC_ComboBox, &option, QStyle::SC_ComboBoxEditField, &choice)
                          .width();
+    constexpr int margins = 2; // one pixel on each side of the text
     return choice.width() >= choice.sizeHint().width() &&
-           room - 2 < choice.fontMetrics().horizontalAdvance(choice.currentText());
+           room - margins < choice.fontMetrics().horizontalAdvance(choice.currentText());
 }
 
 /// Returns the labels, buttons and choices that don't have the room they need.
@@ -97,17 +98,17 @@ TEST_F(SetupStatesTests, FitInASmallWindow) {
     const std::string longName = "The Extremely Long Name of a Program with <b>Marks</b> & Signs";
     using Text = std::function<std::string()>;
     struct State {
-        const char* name;
+        const char* name; ///< for the screenshots
         SetupPane pane;
-        Text expected; ///< shown in this state
-        std::function<void()> prepare;
-        Text pressed = {}; ///< a button that leads to it
+        Text expected;                 ///< a text that only this state shows
+        std::function<void()> prepare; ///< brings the application into this state, before it starts
+        Text buttonToPress = {};       ///< if set, the state is only reached with this button
     };
-    const auto loads = [&](Phase phase) {
+    const auto stayIn = [&](Phase phase) { // while loading the speech model
         return [&, phase] {
             recogniser->load = [&, phase](const auto& onPhase) {
                 onPhase(phase);
-                hold.next();
+                loadingGate.wait();
             };
         };
     };
@@ -125,14 +126,14 @@ TEST_F(SetupStatesTests, FitInASmallWindow) {
          },
          L::stalePermissionQuestion},
         {"general-downloading", SetupPane::general, [] { return L::modelDownloading(0.45); },
-         loads({Phase::Kind::downloading, 0.4567})},
+         stayIn({Phase::Kind::downloading, 0.4567})},
         {"general-failed", SetupPane::general, L::modelFailed,
          [&] {
              recogniser->load = [&](const auto&) {
                  throw platform::Error("No room for /home/a/" + longName + "/models/openai_whisper-large-v3");
              };
          }},
-        {"general-ready", SetupPane::general, L::updateCheckFailed,
+        {"general-offline", SetupPane::general, L::updateCheckFailed,
          [&] {
              recogniser->load = [](const auto&) {};
              keyring->store({"Lavena", "anthropic-api-key"}, "key");
@@ -148,7 +149,7 @@ TEST_F(SetupStatesTests, FitInASmallWindow) {
                  settings.discoveredApps = {{"long", longName}, {"b", "B"}};
              });
          }},
-        {"recording-loading", SetupPane::recording, L::modelLoading, loads({Phase::Kind::loading})},
+        {"recording-loading", SetupPane::recording, L::modelLoading, stayIn({Phase::Kind::loading})},
         {"assistant-key", SetupPane::assistant, L::effort, [] {}, L::advanced},
         {"assistant-missing", SetupPane::assistant, [] { return L::engineMissing("codex"); }, allowPrograms},
         {"assistant-found", SetupPane::assistant, [&] { return L::engineFound("/usr/bin/" + longName); },
@@ -163,9 +164,9 @@ TEST_F(SetupStatesTests, FitInASmallWindow) {
             platform::languages::setPreferredForTesting(std::vector<std::string>{language});
             const QScrollArea* area = open(state.pane);
             ASSERT_TRUE(area);
-            if (state.pressed) {
-                waitForText(state.pressed());
-                button(state.pressed())->click();
+            if (state.buttonToPress) {
+                waitForText(state.buttonToPress());
+                button(state.buttonToPress())->click();
             }
             waitForText(state.expected());
             // Widgets that have just appeared may still move the rest.

@@ -1,3 +1,4 @@
+#include "Lavena/Controls/Card.h"
 #include "Lavena/Controls/Switch.h"
 #include "Lavena/Controls/TextField.h"
 #include "Lavena/Setup/Fields.h"
@@ -27,11 +28,8 @@ protected:
         show(pane);
     }
     void show(SetupPane pane) {
-        model->setSetupPane(pane);
-        pump();
-    }
-    bool shows(const std::string& text) const {
-        return find<QLabel>([&](QLabel& label) { return label.text().toStdString() == text; });
+        app->setSetupPane(pane);
+        updateWindow();
     }
     LavenaSettings saved() const { return SettingsStore(folder / "data/settings.json").load(); }
     static void type(QLineEdit* field, const std::string& text) {
@@ -51,10 +49,10 @@ TEST_F(SetupViewTests, SavesTheVocabularyWhenTheUserLeaves) {
         const std::string text = " Acme;; Łódź " + std::to_string(++way) + "\n";
         auto* field = named<TextField>(L::vocabulary());
         field->setPlainText(QString::fromStdString(text));
-        EXPECT_NE(state().settings.vocabulary, text); // not saved with every letter
+        EXPECT_NE(state().settings.vocabulary, text) << "it mustn't be saved with every letter";
         leave();
         window.reset();
-        model.reset();
+        app.reset();
         platform::waitForAllTasks();
         EXPECT_EQ(saved().vocabulary, text);
     }
@@ -65,11 +63,9 @@ TEST_F(SetupViewTests, OffersToPrepareADownloadedModel) {
     keyring->store({"Lavena", "anthropic-api-key"}, "key");
     open(SetupPane::general);
     EXPECT_TRUE(shows(L::allReady()));
-    const auto modelFolder = folder / "data/models/models/tensylinc/auralex-coreml/openai_whisper-small";
-    for (const char* part : {"AudioEncoder", "TextDecoder", "MelSpectrogram"})
-        platform::files::createFolder(modelFolder / (std::string(part) + ".mlmodelc"));
-    model->update([](LavenaSettings& settings) { settings.speechModel = "small"; });
-    pump();
+    downloadSmallModel();
+    app->update([](LavenaSettings& settings) { settings.speechModel = "small"; });
+    updateWindow();
     ASSERT_EQ(state().modelStatus.kind, ModelStatus::Case::downloaded);
     EXPECT_FALSE(shows(L::allReady()));
     EXPECT_TRUE(button(L::prepareModel()));
@@ -77,26 +73,26 @@ TEST_F(SetupViewTests, OffersToPrepareADownloadedModel) {
     show(SetupPane::recording);
     EXPECT_TRUE(shows(L::autoBlocked(StartBlocker::modelNotPrepared)));
     button(L::prepareModel())->click();
-    EXPECT_EQ(model->startBlocker(), StartBlocker::modelPreparing);
-    pump();
+    EXPECT_EQ(app->startBlocker(), StartBlocker::modelPreparing);
+    updateWindow();
     EXPECT_EQ(state().modelStatus.kind, ModelStatus::Case::ready);
     EXPECT_FALSE(button(L::prepareModel()));
     show(SetupPane::general);
     EXPECT_TRUE(shows(L::allReady()));
 }
 
-TEST_F(SetupViewTests, IsNotReadyWhileTheModelIsDownloaded) {
+TEST_F(SetupViewTests, IsReadyOnceTheModelHasBeenDownloaded) {
     keyring->store({"Lavena", "anthropic-api-key"}, "key");
-    platform::Stream<bool> hold;
+    Gate downloadGate, loadingGate;
     recogniser->load = [&](const auto& onPhase) {
         onPhase({WhisperTranscriber::Phase::Kind::downloading, 0.4});
-        hold.next();
+        downloadGate.wait();
         onPhase({WhisperTranscriber::Phase::Kind::loading});
-        hold.next();
+        loadingGate.wait();
     };
-    model = std::make_unique<Model>(services);
-    model->prepareModel();
-    window = std::make_unique<MainWindow>(*model);
+    app = std::make_unique<AppModel>(services);
+    app->prepareModel();
+    window = std::make_unique<MainWindow>(*app);
     window->show();
     const auto waitToRead = [this](const std::string& text) {
         waitFor([&] {
@@ -107,61 +103,67 @@ TEST_F(SetupViewTests, IsNotReadyWhileTheModelIsDownloaded) {
     waitToRead(L::modelDownloading(0.4));
     EXPECT_TRUE(shows(L::stepModel()));
     EXPECT_FALSE(shows(L::allReady()));
-    hold.push(true);
-    waitToRead(L::allReady());
-    hold.finish();
-    pump();
+    downloadGate.open();
+    waitToRead(L::allReady()); // the model only needs to be loaded, as at each start
+    loadingGate.open();
+    updateWindow();
     EXPECT_TRUE(shows(L::allReady()));
 }
 
 TEST_F(SetupViewTests, RowsKeepTheirHeightInATallWindow) {
     open(SetupPane::assistant);
-    const auto height = [this] {
-        pump();
-        return named<QLineEdit>(L::apiKey())->parentWidget()->parentWidget()->height();
+    const auto heightOfKeyRow = [this] {
+        updateWindow();
+        const auto* field = named<QLineEdit>(L::apiKey());
+        return find<CardRow>([&](CardRow& row) { return row.isAncestorOf(field); })->height();
     };
-    const int before = height();
+    const int before = heightOfKeyRow();
     window->resize(window->width(), 2000);
-    EXPECT_EQ(height(), before);
+    EXPECT_EQ(heightOfKeyRow(), before);
 }
 
 TEST_F(SetupViewTests, FieldsShowAndStoreTheSettings) {
+    constexpr int hour = 60; // times of day are in minutes
     change([](LavenaSettings& settings) {
         settings.autoRecord = settings.limitHours = true;
-        settings.activeFrom = 480;
-        settings.activeTo = 1439;
+        settings.activeFrom = 8 * hour;
+        settings.activeTo = 24 * hour - 1;
+        // The user has edited the file of settings, and made two mistakes.
         settings.autoApps = {"zoom", "slack", "zoom"};
-        settings.speechModel = "of an edited file";
+        settings.speechModel = "unknown";
     });
     const QLocale usual;
-    QLocale::setDefault(QLocale("ar_EG")); // with digits of its own
+    QLocale::setDefault(QLocale("ar_EG")); // has digits of its own, which aren't wanted here
     open(SetupPane::recording);
     QLocale::setDefault(usual);
     const LavenaSettings before = state().settings;
     auto *from = named<TimeField>(L::from()), *to = named<TimeField>(L::to());
     EXPECT_EQ(from->text().toStdString(), "08:00");
     EXPECT_EQ(to->text().toStdString(), "23:59");
-    EXPECT_EQ(named<Choice>("Model")->currentIndex(), -1);
+    const int nothingChosen = -1;
+    EXPECT_EQ(named<Choice>("Model")->currentIndex(), nothingChosen);
     EXPECT_EQ(state().settings, before);
 
+    // While the user types "22", another setting changes. That must not interrupt the typing.
     from->setSelectedSection(QTimeEdit::HourSection);
     press(from, Qt::Key_2, {}, "2");
-    model->update([](LavenaSettings& settings) { settings.showUsage = true; });
-    pump(); // shows the stored time again, but must not interrupt the typing
+    app->update([](LavenaSettings& settings) { settings.showUsage = true; });
+    updateWindow();
     press(from, Qt::Key_2, {}, "2");
     EXPECT_EQ(from->text().toStdString(), "22:00");
     to->setTime({6, 0});
     named<LineCheckBox>("Zoom")->click();
     EXPECT_THAT(state().settings.autoApps, ElementsAre("slack"));
-    pump();
+    updateWindow();
     named<LineCheckBox>("Zoom")->click();
     EXPECT_THAT(state().settings.autoApps, ElementsAre("slack", "zoom"));
-    EXPECT_EQ(state().settings.activeFrom, 1320);
-    EXPECT_EQ(state().settings.activeTo, 360);
+    EXPECT_EQ(state().settings.activeFrom, 22 * hour);
+    EXPECT_EQ(state().settings.activeTo, 6 * hour);
 
+    // During a recording, the speech model can't be changed.
     record();
-    model->setSelection(SidebarItem::setup());
-    pump();
+    app->setSelection(SidebarItem::setup());
+    updateWindow();
     EXPECT_FALSE(named<Choice>("Model")->isEnabled());
     EXPECT_TRUE(named<Choice>(L::language())->isEnabled());
 }
@@ -169,78 +171,80 @@ TEST_F(SetupViewTests, FieldsShowAndStoreTheSettings) {
 TEST_F(SetupViewTests, EachIconHasItsOwnIndicators) {
     change([](LavenaSettings& settings) { settings.recordingIndicator = "triangle"; });
     open(SetupPane::general);
-    const auto indicators = [this] {
+    using enum MenuBarIcon::Indicator;
+    const auto name = L::indicatorName;
+    const auto indicators = [&] { // the names of the buttons
+        const auto* anyOfThem = named<IconChoice>(name(tint, state().settings.menuBarIcon));
         std::vector<std::string> result;
-        for (auto* each :
-             named<IconChoice>(L::indicatorName(MenuBarIcon::Indicator::tint, state().settings.menuBarIcon))
-                 ->parentWidget()
-                 ->findChildren<QAbstractButton*>())
-            result.push_back((each->isChecked() ? "*" : "") + each->accessibleName().toStdString());
+        for (auto* each : anyOfThem->parentWidget()->findChildren<QAbstractButton*>())
+            result.push_back((each->isChecked() ? "chosen: " : "") + each->accessibleName().toStdString());
         return result;
     };
-    const auto name = [](MenuBarIcon::Indicator indicator, const char* icon) {
-        return L::indicatorName(indicator, icon);
-    };
-    using enum MenuBarIcon::Indicator;
     EXPECT_THAT(indicators(),
-                ElementsAre(name(tint, "wave"), "*" + name(triangle, "wave"), name(dot, "wave")));
+                ElementsAre(name(tint, "wave"), "chosen: " + name(triangle, "wave"), name(dot, "wave")));
+
+    // The icon "note" can't show a recording by a triangle, so another way is chosen.
     named<IconChoice>(L::menuBarIconName("note"))->click();
-    pump();
+    updateWindow();
     EXPECT_EQ(state().settings.recordingIndicator, "shape");
-    EXPECT_THAT(indicators(), ElementsAre("*" + name(shape, "note"), name(tint, "note")));
+    EXPECT_THAT(indicators(), ElementsAre("chosen: " + name(shape, "note"), name(tint, "note")));
     named<IconChoice>(L::menuBarIconName("bubble"))->click();
-    pump();
+    updateWindow();
     EXPECT_EQ(state().settings.recordingIndicator, "tint");
 }
 
 TEST_F(SetupViewTests, LocalProgramsNeedConfirmation) {
     open(SetupPane::assistant);
     auto* toggle = named<Switch>(L::localProgramsToggle());
-    const auto turnOn = [&](bool isAccepted) {
-        return answering(
-            [&](QDialog& dialog) {
-                EXPECT_FALSE(toggle->isChecked());
-                isAccepted ? dialog.accept() : dialog.reject();
-            },
-            [&] {
-                toggle->click();
-                pump();
-            });
+    const auto turnOn = [&] {
+        toggle->click();
+        updateWindow();
     };
-    EXPECT_TRUE(turnOn(false));
+    EXPECT_TRUE(asksUser(turnOn, [&](QDialog& dialog) {
+        EXPECT_FALSE(toggle->isChecked()) << "it must stay off until the user has confirmed";
+        dialog.reject();
+    }));
     EXPECT_FALSE(toggle->isChecked() || state().settings.allowLocalPrograms);
-    EXPECT_TRUE(turnOn(true));
-    pump();
+    EXPECT_TRUE(asksUser(turnOn, [&](QDialog& dialog) {
+        EXPECT_FALSE(toggle->isChecked());
+        dialog.accept();
+    }));
+    updateWindow();
     EXPECT_TRUE(toggle->isChecked() && state().settings.allowLocalPrograms);
+}
 
+TEST_F(SetupViewTests, StoresWhichLocalProgramTheUserChooses) {
+    change([](LavenaSettings& settings) { settings.allowLocalPrograms = true; });
+    open(SetupPane::assistant);
     auto* provider = named<Choice>(L::provider());
-    provider->choose("codex");
-    EXPECT_EQ(state().settings.chatEngine, "api"); // not the user's choice
-    emit provider->activated(provider->currentIndex());
-    pump();
+    provider->choose("codex"); // how Lavena itself changes what is shown
+    EXPECT_EQ(state().settings.chatEngine, "api") << "only the user's choice is stored";
+    emit provider->activated(provider->currentIndex()); // as when the user chooses it
+    updateWindow();
     EXPECT_TRUE(shows(L::engineMissing("codex")));
     EXPECT_TRUE(button(L::checkAgain()));
     type(named<QLineEdit>("Model"), " gpt ");
     EXPECT_EQ(state().settings.cliModels.at("codex"), "gpt");
     EXPECT_EQ(named<QLineEdit>("Model")->text().toStdString(), "gpt");
 
-    toggle->click();
+    named<Switch>(L::localProgramsToggle())->click(); // forbids local programs again
     EXPECT_EQ(state().settings.chatEngine, "api");
-    pump();
-    EXPECT_TRUE(button(L::save()));
+    updateWindow();
+    EXPECT_TRUE(button(L::save())) << "for the key of the API";
     EXPECT_FALSE(button(L::checkAgain()));
+}
 
-    // A call begins while the question is open, and its transcript replaces the pane.
-    EXPECT_TRUE(answering(
-        [&](QDialog& dialog) {
-            record();
-            pump();
-            dialog.accept();
-        },
-        [&] {
-            toggle->click();
-            pump();
-        }));
+TEST_F(SetupViewTests, LocalProgramsCanBeConfirmedAfterACallHasReplacedThePane) {
+    open(SetupPane::assistant);
+    const auto turnOn = [this] {
+        named<Switch>(L::localProgramsToggle())->click();
+        updateWindow();
+    };
+    EXPECT_TRUE(asksUser(turnOn, [&](QDialog& dialog) {
+        record(); // shows the call's transcript instead of the setup
+        updateWindow();
+        dialog.accept();
+    }));
     EXPECT_TRUE(state().settings.allowLocalPrograms);
 }
 
@@ -251,30 +255,29 @@ TEST_F(SetupViewTests, AKeyStaysInItsFieldUntilItIsStored) {
     EXPECT_FALSE(button(L::save())->isEnabled());
     press(field, Qt::Key_Return);
     type(field, "key ");
-    window->hide(); // how a window is raised on Wayland
-    window->show();
-    pump();
-    ASSERT_EQ(named<QLineEdit>(L::apiKey()), field) << "a new pane";
+    raiseOnWayland();
+    updateWindow();
+    ASSERT_EQ(named<QLineEdit>(L::apiKey()), field) << "a new pane would have lost the key";
     keyring->failure = platform::DesktopError({}, "locked");
     press(field, Qt::Key_Return);
-    pump();
+    updateWindow();
     EXPECT_EQ(field->text().toStdString(), "key ");
     EXPECT_EQ(state().banner->message, L::keychainFailed());
     keyring->failure.reset();
     button(L::save())->click();
-    pump();
+    updateWindow();
     EXPECT_EQ(field->text().toStdString(), "");
     EXPECT_FALSE(state().banner);
     EXPECT_EQ(keyring->read({"Lavena", "anthropic-api-key"}), "key");
 
-    for (const bool isAccepted : {false, true}) {
+    const auto removeKey = [this] {
+        button(L::removeKey())->click();
+        updateWindow();
+    };
+    for (const auto answer : {reject, accept}) {
         EXPECT_TRUE(shows(L::keySaved()));
-        EXPECT_TRUE(answering([&](QDialog& dialog) { isAccepted ? dialog.accept() : dialog.reject(); },
-                              [this] {
-                                  button(L::removeKey())->click();
-                                  pump();
-                              }));
-        pump();
+        EXPECT_TRUE(asksUser(removeKey, answer));
+        updateWindow();
     }
     EXPECT_TRUE(shows(L::noKey()));
     EXPECT_FALSE(keyring->has({"Lavena", "anthropic-api-key"}));
@@ -289,40 +292,44 @@ TEST_F(SetupViewTests, OffersANewVersionAndReportsAFailedCheck) {
     };
     open(SetupPane::general);
     button(L::checkForUpdates())->click();
-    pump();
+    updateWindow();
     EXPECT_TRUE(shows(L::updateAvailable("99.1")));
     button(L::download())->click();
-    pump();
+    updateWindow();
     EXPECT_THAT(opener->requests(), ElementsAre("open https://a.example"));
     isReachable = false;
     button(L::checkForUpdates())->click();
-    pump();
+    updateWindow();
     EXPECT_TRUE(shows(L::updateCheckFailed()));
     EXPECT_FALSE(button(L::download()));
 }
 
-/// Like a user, copies each command, pastes it into a shell, and starts what the AI program was told to.
+/// Like a user, copies each command and pastes it into a shell. That tells an AI program how to start
+/// lavena-mcp. The test then starts it in the same way.
 TEST_F(SetupViewTests, CopiedCommandsRegisterAServerThatAnswers) {
     const auto programs = folder / "My $HOME \"Apps\"", tools = folder / "tools";
     platform::files::createFolder(programs);
     std::filesystem::create_symlink(LAVENA_MCP, programs / "lavena-mcp");
     services.transcriptServer = programs / "lavena-mcp";
+    // Instead of the AI programs, installs scripts that record their own name and arguments, line by line.
     for (const char* name : {"claude", "codex", "gemini"})
         test::program(tools / name,
                       "printf '%s\\n' \"${0##*/}\" \"$@\" > '" + (folder / "recorded").string() + "'");
-    store("Budget", {"Hello."});
+    storeMeeting("Budget", {"Hello."});
     open(SetupPane::files);
 
-    const std::vector<std::string> expected[] = {
+    // Each of these is followed by the command that starts the server.
+    const std::vector<std::string> registrations[] = {
         {"claude", "mcp", "add", "--scope", "user", "lavena", "--"},
         {"codex", "mcp", "add", "lavena", "--"},
         {"gemini", "mcp", "add", "--scope", "user", "lavena"},
     };
-    QAbstractButton* last = nullptr;
-    for (const auto& beginning : expected) {
-        SCOPED_TRACE(beginning.front());
+    constexpr double maxSeconds = 20;
+    QAbstractButton* previousButton = nullptr;
+    for (const auto& registration : registrations) {
+        SCOPED_TRACE(registration.front());
         const auto* title = find<QLabel>([&](QLabel& label) {
-            return label.buddy() && label.text().toLower().startsWith(beginning.front().c_str());
+            return label.buddy() && label.text().toLower().startsWith(registration.front().c_str());
         });
         ASSERT_TRUE(title);
         auto* copy = dynamic_cast<QAbstractButton*>(title->buddy());
@@ -331,34 +338,36 @@ TEST_F(SetupViewTests, CopiedCommandsRegisterAServerThatAnswers) {
         EXPECT_EQ(accessible->text(QAccessible::Name).toStdString(), L::copyCommandShort());
         const int width = copy->width();
         copy->click();
-        pump();
+        updateWindow();
         EXPECT_EQ(accessible->text(QAccessible::Name).toStdString(), L::copied());
-        EXPECT_EQ(copy->width(), width); // it must not shrink under the pointer
-        EXPECT_TRUE(!last || last->text().toStdString() == L::copyCommandShort()); // the mark has moved
-        last = copy;
+        EXPECT_EQ(copy->width(), width) << "it must not shrink under the pointer";
+        EXPECT_TRUE(!previousButton || previousButton->text().toStdString() == L::copyCommandShort())
+            << "only the last button may say \"Copied\"";
+        previousButton = copy;
 
         const std::string command = QApplication::clipboard()->text().toStdString();
         const auto pasted = platform::run(
             {.program = "/bin/bash",
              .environment = std::map<std::string, std::string>{{"PATH", tools.string() + ":/usr/bin:/bin"},
                                                                {"HOME", "/"}}},
-            command + "\n", 20);
+            command + "\n", maxSeconds);
         EXPECT_EQ(pasted.errors, "");
         const std::string recorded = platform::files::read(folder / "recorded");
         std::vector<std::string> words;
         for (const auto word : platform::text::split(recorded, "\n")) words.emplace_back(word);
-        words.pop_back();
-        ASSERT_GT(words.size(), beginning.size());
-        EXPECT_EQ(std::vector(words.begin(), words.begin() + std::ptrdiff_t(beginning.size())), beginning);
-        words.erase(words.begin(), words.begin() + std::ptrdiff_t(beginning.size()));
+        words.pop_back(); // empty, after the last line break
+        ASSERT_GT(words.size(), registration.size());
+        const auto endOfRegistration = words.begin() + std::ptrdiff_t(registration.size());
+        EXPECT_EQ(std::vector(words.begin(), endOfRegistration), registration);
 
+        const std::vector<std::string> startCommand(endOfRegistration, words.end());
         const auto server = platform::run(
             {.program = "/usr/bin/env",
-             .arguments = words,
+             .arguments = startCommand,
              .environment = std::map<std::string, std::string>{{"PATH", "/usr/bin:/bin"}, {"HOME", "/"}}},
             R"({"id":1,"method":"tools/call","params":{"name":"list_meetings"}})"
             "\n",
-            20);
+            maxSeconds);
         EXPECT_THAT(server.output, HasSubstr("Budget")) << server.errors;
     }
 }

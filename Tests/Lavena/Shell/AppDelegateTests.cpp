@@ -2,7 +2,6 @@
 
 #include "Lavena/Shell/MenuContent.h"
 #include "Lavena/Texts/L.h"
-#include "LavenaCore/Storage/Database.h"
 #include "Tests/Lavena/Window/ScriptedWindow.h"
 
 #include <QAction>
@@ -15,23 +14,27 @@ namespace {
 
 class AppDelegateTests : public ScriptedWindow {
 protected:
-    /// Returns the entries of the open menu: "-" is a separator, "x" marks a disabled entry.
+    /// Opens the menu and returns its entries. "-" is a separator.
     static std::vector<std::string> entries(QMenu& menu) {
         emit menu.aboutToShow();
         std::vector<std::string> entries;
         for (const QAction* action : menu.actions())
             if (action->isVisible())
-                entries.push_back(action->isSeparator()
-                                      ? "-"
-                                      : (action->isEnabled() ? "" : "x ") + action->text().toStdString());
+                entries.push_back(action->isSeparator() ? "-"
+                                                        : (action->isEnabled() ? "" : "disabled: ") +
+                                                              action->text().toStdString());
         return entries;
+    }
+    static void choose(const std::string& title, const QMenu& menu) {
+        for (QAction* action : menu.actions())
+            if (action->text().toStdString() == title) action->trigger();
     }
 };
 
 TEST_F(AppDelegateTests, ClosingTheWindowQuitsWithoutATray) {
     AppDelegate delegate(services);
-    delegate.launch(true);
-    EXPECT_EQ(delegate.window(), nullptr) << "the panel may still be on its way";
+    delegate.launch(/*isAtLogin=*/true);
+    EXPECT_EQ(delegate.window(), nullptr) << "the desktop's tray may appear a moment later";
     loop.advance(15);
     ASSERT_NE(delegate.window(), nullptr);
     EXPECT_TRUE(delegate.window()->isVisible());
@@ -46,100 +49,104 @@ TEST_F(AppDelegateTests, ClosingTheWindowQuitsWithoutATray) {
     EXPECT_TRUE(delegate.isQuitting());
 }
 
-TEST_F(AppDelegateTests, OnlyTheUserIsAskedBeforeARecordingEnds) {
+TEST_F(AppDelegateTests, DuringARecordingQuittingIsConfirmedButNotTheEndOfTheSession) {
     AppDelegate delegate(services);
     delegate.model().prepareModel();
     waitFor([&] { return !delegate.model().isBusy(); });
     delegate.model().startMeeting();
     waitFor([&] { return delegate.model().state().recording.isRecording(); });
     delegate.openPanel();
-    EXPECT_TRUE(answering([](QDialog& dialog) { dialog.reject(); },
-                          [&] {
-                              for (auto* each : delegate.window()->findChildren<QAction*>())
-                                  if (each->text().toStdString() == L::quit()) each->trigger();
-                              loop.runDue();
-                          }));
+    const auto quitInMenu = [&] {
+        for (auto* each : delegate.window()->findChildren<QAction*>())
+            if (each->text().toStdString() == L::quit()) each->trigger();
+        loop.runDue();
+    };
+    EXPECT_TRUE(asksUser(quitInMenu, reject));
     EXPECT_FALSE(delegate.isQuitting());
-    QEvent end(QEvent::Quit); // from a session manager that waits for no answer
-    EXPECT_FALSE(answering([](QDialog& dialog) { dialog.reject(); },
-                           [&] {
-                               QApplication::sendEvent(qApp, &end);
-                               loop.runDue();
-                               QApplication::processEvents();
-                           }));
+    const auto endSession = [&] { // like a session manager that waits for no answer
+        QEvent end(QEvent::Quit);
+        QApplication::sendEvent(qApp, &end);
+        refresh();
+    };
+    EXPECT_FALSE(asksUser(endSession, reject));
     EXPECT_TRUE(delegate.isQuitting());
     waitFor([&] { return delegate.model().state().recording.isIdle(); });
 }
 
 TEST_F(AppDelegateTests, QuitDialogWarnsOfUnsavedUtterances) {
     AppDelegate delegate(services);
-    AppModel& model = delegate.model();
-    model.prepareModel();
-    waitFor([&] { return !model.isBusy(); });
-    model.startMeeting();
-    waitFor([&] { return model.state().recording.isRecording(); });
+    AppModel& app = delegate.model();
+    app.prepareModel();
+    waitFor([&] { return !app.isBusy(); });
+    app.startMeeting();
+    waitFor([&] { return app.state().recording.isRecording(); });
     const auto question = [&] {
         std::string text;
-        answering(
-            [&](QDialog& dialog) {
-                text = dialog.accessibleDescription().toStdString();
-                dialog.reject();
-            },
-            [&] { delegate.quit(Quitting::By::user); });
+        asksUser([&] { delegate.quit(Quitting::Reason::user); },
+                 [&](QDialog& dialog) {
+                     text = dialog.accessibleDescription().toStdString();
+                     dialog.reject();
+                 });
         return text;
     };
     EXPECT_EQ(question(), L::quitWhileRecordingBody());
-    Database(services.databasePath, false)
-        .execute("CREATE TRIGGER full BEFORE INSERT ON segments BEGIN SELECT RAISE(FAIL, 'full'); END");
+    refuseUtterances();
     microphone->speak();
-    waitFor([&] { return !model.state().unsavedReason.empty(); });
+    waitFor([&] { return !app.state().unsavedReason.empty(); });
     EXPECT_THAT(question(),
                 testing::MatchesRegex("If you quit now, the latest utterances will be lost. .*full"));
-    model.stopMeeting(AppModel::StopReason::manual);
-    waitFor([&] { return model.state().recording.isIdle(); });
+    app.stopMeeting(AppModel::StopReason::manual);
+    waitFor([&] { return app.state().recording.isIdle(); });
     EXPECT_THAT(question(), testing::HasSubstr("will be lost."));
     EXPECT_FALSE(delegate.isQuitting());
 }
 
-TEST_F(AppDelegateTests, MenuShowsTheStatus) {
-    services.audioActivity = [] {
-        return std::vector<AudioClientActivity>{{"talk", "org.example.Talk", "Tom & Co", {}, true, true}};
-    };
+TEST_F(AppDelegateTests, MenuShowsTheStatusOfARecording) {
     start();
-    Quitting quitting(
-        *model, loop, [] { return true; }, [] {});
-    MenuContent menu(
-        *model, quitting, [] {}, [] { return nullptr; });
+    Quitting quitting(*app, loop, /*confirm=*/nullptr, /*end=*/nullptr);
+    MenuContent menu(*app, quitting, /*openPanel=*/nullptr, /*visibleWindow=*/nullptr);
     EXPECT_THAT(entries(menu),
                 ElementsAre("Open panel", "Open transcripts folder", "-", "Start transcription",
                             "Automatic call transcription", "-", "Setup…", "Quit Lavena"));
 
-    platform::Stream<bool> mayRecognise;
-    recogniser->before = [&] { mayRecognise.next(); };
+    Gate recognitionGate;
+    recogniser->beforeEach = [&] { recognitionGate.wait(); };
     record();
+    const auto recorded = state().recording.meeting;
     microphone->speak();
     microphone->speak();
-    EXPECT_THAT(entries(menu)[0], testing::StartsWith("x ● Transcribing · 00:0"));
-    for (QAction* action : menu.actions())
-        if (action->text() == "Stop transcription") action->trigger();
-    waitFor([&] { return state().backlog.begin()->second == 2; });
-    EXPECT_EQ(entries(menu)[3], "x Finishing transcription… · Waiting for recognition: 2");
+    EXPECT_THAT(entries(menu)[0], testing::MatchesRegex("disabled: ● Transcribing · 00:0[0-9].*"));
+    choose("Stop transcription", menu);
+    waitFor([&] { return state().backlog.at(recorded) == 2; });
+    EXPECT_EQ(entries(menu)[3], "disabled: Finishing transcription… · Waiting for recognition: 2");
     EXPECT_EQ(entries(menu)[4], "Start transcription");
-    mayRecognise.finish();
+    recognitionGate.open();
     settle();
+}
 
-    for (QAction* action : menu.actions())
-        if (action->isCheckable()) action->trigger();
-    model->update([](LavenaSettings& settings) { settings.autoApps = {"org.example.Talk"}; });
-    pass(4);
-    stop(); // the call goes on
-    EXPECT_THAT(entries(menu)[0], testing::HasSubstr("Tom && Co")) << "a single one would mark a key";
+TEST_F(AppDelegateTests, MenuStillNamesTheCallWhenItsRecordingHasBeenStopped) {
+    services.audioActivity = [] { // a call
+        return std::vector<AudioClientActivity>{{.bundleID = "talk",
+                                                 .appBundleID = "org.example.Talk",
+                                                 .appName = "Tom & Co",
+                                                 .input = true,
+                                                 .output = true}};
+    };
+    change([](LavenaSettings& settings) { settings.autoApps = {"org.example.Talk"}; });
+    start();
+    Quitting quitting(*app, loop, /*confirm=*/nullptr, /*end=*/nullptr);
+    MenuContent menu(*app, quitting, /*openPanel=*/nullptr, /*visibleWindow=*/nullptr);
+    emit menu.aboutToShow();
+    choose("Automatic call transcription", menu);
+    letTimePass(4); // until the recording begins
+    stop();
+    EXPECT_THAT(entries(menu)[0], testing::HasSubstr("Tom && Co")) << "a single \"&\" would mark a shortcut";
 }
 
 TEST_F(AppDelegateTests, ExportIsNamedAfterItsMeeting) {
-    const auto id = store("Plan \"Alfa\"", {"Hello."});
+    const auto id = storeMeeting("Plan \"Alfa\"", {"Hello."});
     AppDelegate delegate(services);
-    delegate.launch(false);
+    delegate.launch(/*isAtLogin=*/false);
     delegate.model().setSelection(SidebarItem{id});
     waitFor([&] { return delegate.model().state().meeting.has_value(); });
     delegate.model().exportMarkdown();

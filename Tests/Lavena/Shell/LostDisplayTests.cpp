@@ -8,7 +8,7 @@
 
 using namespace lavena;
 
-/// After these messages GTK ends the program, and what was just said would be lost.
+/// After these messages GTK ends the program. Lavena must save the last words of a call before that.
 TEST(LostDisplayTests, RecognisesGtksMessages) {
     test::offscreenApplication();
     const auto isLostAfter = [](const char* line) {

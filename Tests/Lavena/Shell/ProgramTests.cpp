@@ -21,12 +21,8 @@ protected:
                                {"LANG", "en_US.UTF-8"},
                                {"DBUS_SESSION_BUS_ADDRESS", "unix:path=/nowhere"},
                                {"PULSE_SERVER", "unix:/nowhere"}};
+        // XDG_RUNTIME_DIR must be closed to other users.
         std::filesystem::permissions(program.home.path(), std::filesystem::perms::owner_all);
-    }
-    static std::string output(ChildProcess& process) {
-        std::string text(1000, 0);
-        text.resize(process.readErrors(text.data(), text.size()));
-        return text;
     }
 
     test::InstalledProgram program{LAVENA};
@@ -42,6 +38,8 @@ TEST_F(ProgramTests, SecondStartShowsTheFirstInstance) {
                 testing::EndsWith(fmt::format("Lavena is already running (pid {}, {}); showing it instead.\n",
                                               first.id(), LAVENA)));
 
+    // The first instance runs from a build folder, and so never makes itself start at login. An installed
+    // program does that, even if it only shows the first instance.
     auto installed = program.options({});
     installed.program = program.home / "usr/bin/Lavena";
     const platform::Path entry = "local.lavena.Lavena.desktop",

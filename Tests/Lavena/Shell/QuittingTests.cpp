@@ -1,170 +1,202 @@
 #include "Lavena/Shell/Quitting.h"
 
-#include "LavenaCore/Storage/Database.h"
 #include "Tests/Lavena/Model/ScriptedApplication.h"
 
 using namespace lavena;
 
 namespace {
 
+/// The user asks an application to quit. If it asks back whether they are sure, `answer` is their answer.
 class QuittingTests : public ScriptedApplication {
 protected:
-    void quitAsUser(bool isConfirmed) {
-        duringQuestion = [isConfirmed] { return isConfirmed; };
-        quitting.emplace(
-            *model, loop, [this] { return ++questions, duringQuestion(); }, [this] { ++ends; });
-        quitting->request(Quitting::By::user);
+    void start() {
+        quitting.reset();
+        ScriptedApplication::start();
+        const auto askUser = [this] {
+            ++timesAsked;
+            whileAsking();
+            return answer == yes;
+        };
+        quitting.emplace(*app, loop, askUser, /*end=*/[this] { ++timesEnded; });
     }
     ~QuittingTests() override { quitting.reset(); }
 
+    void quit(Quitting::Reason reason = Quitting::Reason::user) { quitting->request(reason); }
+
+    enum Answer { no, yes };
+    Answer answer = no;
+    std::function<void()> whileAsking = [] {}; ///< called while the question is open
+    int timesAsked = 0, timesEnded = 0;
     std::optional<Quitting> quitting;
-    std::function<bool()> duringQuestion;
-    int questions = 0, ends = 0;
 };
 
 TEST_F(QuittingTests, AnIdleProgramEndsAtOnce) {
     start();
-    quitAsUser(false);
-    EXPECT_EQ(questions, 0);
-    EXPECT_EQ(ends, 1);
+    quit();
+    EXPECT_EQ(timesAsked, 0);
+    EXPECT_EQ(timesEnded, 1);
 }
 
-TEST_F(QuittingTests, SavesTheWholeRecordingOnceConfirmed) {
-    platform::Stream<bool> mayRecognise, mayFind;
-    recogniser->before = [&] { mayRecognise.next(); };
-    findSpeakers = [&] { mayFind.next(); };
-    turns = {{0, 2, 1}};
+TEST_F(QuittingTests, GoesOnRecordingIfTheUserChangesTheirMind) {
+    start();
+    record();
+    answer = no;
+    quit();
+    EXPECT_EQ(timesAsked, 1);
+    EXPECT_TRUE(state().recording.isRecording());
+}
+
+TEST_F(QuittingTests, SavesTheWholeRecordingBeforeTheEnd) {
+    Gate recognitionGate, identificationGate;
+    recogniser->beforeEach = [&] { recognitionGate.wait(); };
+    beforeIdentifying = [&] { identificationGate.wait(); };
+    identifiedTurns = {{.start = 0, .end = 2, .speaker = 1}};
     start();
     record();
     const auto id = state().recording.meeting;
     others->speak();
 
-    quitAsUser(false);
-    EXPECT_EQ(questions, 1);
-    EXPECT_TRUE(state().recording.isRecording());
-
-    duringQuestion = [&] { return quitting->request(Quitting::By::user), true; };
-    quitting->request(Quitting::By::user);
-    quitting->request(Quitting::By::user);
-    EXPECT_EQ(questions, 2) << "one at a time, and one is enough";
+    answer = yes;
+    whileAsking = [&] { quit(); };
+    quit();
+    quit();
+    EXPECT_EQ(timesAsked, 1) << "one question is enough, however often the user tries to quit";
     EXPECT_THAT(state().recording.finishing, testing::ElementsAre(id));
-    model->startMeeting();
-    EXPECT_THAT(state().recording.kind, RecordingState::Case::idle) << "the end would never come";
+    app->startMeeting();
+    EXPECT_THAT(state().recording.kind, RecordingState::Case::idle)
+        << "with a new recording, the program would never end";
 
-    mayRecognise.finish();
+    recognitionGate.open();
     waitFor([&] { return state().recording.isIdle(); });
     EXPECT_EQ(TranscriptStore(services.databasePath).segmentCount(id), 1);
-    EXPECT_EQ(ends, 0) << "who spoke is still being found out";
-    mayFind.finish();
+    EXPECT_EQ(timesEnded, 0) << "the speakers are still being identified";
+    identificationGate.open();
     settle();
-    EXPECT_EQ(ends, 1);
+    EXPECT_EQ(timesEnded, 1);
     EXPECT_TRUE(state().speakers.isIdentified());
 }
 
-TEST_F(QuittingTests, DiscardsUnsavedUtterancesOnlyIfConfirmed) {
+/// The user agrees to quit, as everything will be saved. But while the question is open, the disk gets full.
+/// So the application asks again, and warns of the loss.
+TEST_F(QuittingTests, AsksAgainIfUtterancesCannotBeSaved) {
     start();
     record();
     microphone->speak();
-    Database disk(services.databasePath, false);
-    const auto fill = [&] {
-        disk.execute("CREATE TRIGGER full BEFORE INSERT ON segments BEGIN SELECT RAISE(FAIL, 'full'); END");
+    whileAsking = [&] {
+        const bool isFirstQuestion = timesAsked == 1;
+        answer = isFirstQuestion ? yes : no;
+        if (!isFirstQuestion) return;
+        refuseUtterances();
         microphone->speak();
     };
-    quitAsUser(false);
-    duringQuestion = [&] {
-        const bool isAllSaved = state().unsavedReason.empty();
-        if (isAllSaved) fill();
-        return isAllSaved;
-    };
-    quitting->request(Quitting::By::user);
+    quit();
     settle();
-    EXPECT_EQ(questions, 3) << "the second promised that all would be saved";
+    EXPECT_EQ(timesAsked, 2);
     EXPECT_TRUE(state().recording.isIdle());
     EXPECT_FALSE(quitting->isUnderWay());
 
-    quitting->request(Quitting::By::user);
-    EXPECT_FALSE(quitting->isUnderWay()) << "it still waits";
-    disk.execute("DROP TRIGGER full");
-    pass(20);
+    quit(); // leads to the third question
+    EXPECT_FALSE(quitting->isUnderWay());
+    acceptUtterances();
+    letTimePass(20); // until the application tries again to store the utterance
     EXPECT_EQ(state().unsavedReason, "");
-    EXPECT_EQ(ends, 0);
-    quitting->request(Quitting::By::user);
-    EXPECT_EQ(questions, 4);
-    EXPECT_EQ(ends, 1);
-
-    quitting.reset();
-    start();
-    record();
-    fill();
-    waitFor([&] { return !state().unsavedReason.empty(); });
-    quitAsUser(true);
-    settle();
-    EXPECT_EQ(questions, 5) << "he knew";
-    EXPECT_EQ(ends, 2);
+    EXPECT_EQ(timesEnded, 0);
+    quit();
+    EXPECT_EQ(timesAsked, 3) << "now there is nothing to ask about";
+    EXPECT_EQ(timesEnded, 1);
 }
 
-TEST_F(QuittingTests, SystemRequestIsNotConfirmedAndTimesOut) {
-    platform::Stream<bool> mayStart, mayFind;
-    startOthers = [&] { mayStart.next(); };
-    findSpeakers = [&] { mayFind.next(); };
+TEST_F(QuittingTests, AsksOnlyOnceIfTheUserAcceptsALoss) {
+    start();
+    record();
+    refuseUtterances();
+    microphone->speak();
+    waitFor([&] { return !state().unsavedReason.empty(); });
+    answer = yes;
+    quit();
+    settle();
+    EXPECT_EQ(timesAsked, 1);
+    EXPECT_EQ(timesEnded, 1);
+}
+
+TEST_F(QuittingTests, EndOfTheSessionOverridesTheUsersAnswer) {
+    start();
+    app->startMeeting(); // the question comes even if the recording is still starting
+    whileAsking = [&] { quit(Quitting::Reason::system); };
+    answer = no;
+    quit();
+    EXPECT_EQ(timesAsked, 1);
+    EXPECT_TRUE(quitting->isUnderWay()) << "the answer comes too late";
+    EXPECT_FALSE(quitting->tryCancel());
+    quit(Quitting::Reason::restart);
+    EXPECT_FALSE(quitting->isRestart()) << "it would start in a session that has ended";
+}
+
+TEST_F(QuittingTests, EndOfTheSessionWaitsForTheRecordingButNotForeverForItsSpeakers) {
+    Gate startGate, identificationGate;
+    openCallSound = [&] { startGate.wait(); };
+    beforeIdentifying = [&] { identificationGate.wait(); };
     change([](LavenaSettings& settings) { settings.autoRecord = true; });
     start();
-    model->startMeeting();
-    quitAsUser(false);
-    duringQuestion = [&] { return quitting->request(Quitting::By::system), false; };
-    quitting->request(Quitting::By::user);
-    EXPECT_TRUE(quitting->isUnderWay()) << "the system came first";
-    EXPECT_FALSE(quitting->tryCancel());
-    quitting->request(Quitting::By::restart);
-    EXPECT_FALSE(quitting->isRestart()) << "it would start in a session that has ended";
-
+    app->startMeeting();
+    quit(Quitting::Reason::system);
     EXPECT_EQ(state().recording.kind, RecordingState::Case::starting);
-    mayStart.finish();
+    startGate.open();
     waitFor([&] { return state().recording.kind != RecordingState::Case::starting; });
     others->speak();
     waitFor([&] { return state().recording.isIdle(); });
     ASSERT_FALSE(state().identifyingSpeakers.empty());
-    loop.advance(Quitting::speakersLimitSeconds - 1);
-    EXPECT_EQ(ends, 0);
+    loop.advance(Quitting::maxIdentifyingSeconds - 1);
+    EXPECT_EQ(timesEnded, 0);
     loop.advance(2);
-    EXPECT_EQ(ends, 1);
-    mayFind.finish();
-    call({"us.zoom.xos"});
-    pass(10);
-    EXPECT_EQ(ends, 1);
-    EXPECT_EQ(state().meetings.size(), 1u) << "a call was recorded that began meanwhile";
+    EXPECT_EQ(timesEnded, 1);
+    identificationGate.open();
+    startCall(zoom);
+    letTimePass(10);
+    EXPECT_EQ(timesEnded, 1);
+    EXPECT_EQ(state().meetings.size(), 1u) << "a call that begins now mustn't be recorded";
 }
 
-TEST_F(QuittingTests, StartingAgainCancelsQuitting) {
-    platform::Stream<bool> mayRecognise, mayFind;
-    recogniser->before = [&] { mayRecognise.next(); };
-    findSpeakers = [&] { mayFind.next(); };
-    turns = {{0, 2, 1}};
+/// When the user starts the program again, the new instance calls tryCancel() in the one that is quitting.
+TEST_F(QuittingTests, StartingTheProgramAgainCancelsQuitting) {
+    Gate recognitionGate;
+    recogniser->beforeEach = [&] { recognitionGate.wait(); };
     change([](LavenaSettings& settings) { settings.autoRecord = true; });
     start();
-    call({"us.zoom.xos"});
-    pass(10);
+    startCall(zoom);
+    letTimePass(10);
     others->speak();
-    quitAsUser(true);
+    answer = yes;
+    quit();
     EXPECT_TRUE(quitting->tryCancel());
     EXPECT_FALSE(quitting->isUnderWay());
     loop.advance(2);
     waitFor([&] { return state().recording.isRecording(); }); // the call goes on
-    others->speak();
-
-    model->update([](LavenaSettings& settings) { settings.autoRecord = false; });
-    quitting->request(Quitting::By::restart);
-    mayRecognise.finish();
-    waitFor([&] { return state().recording.isIdle(); });
-    EXPECT_FALSE(quitting->tryCancel()) << "all is written, and a new version may wait";
-    loop.advance(Quitting::speakersLimitSeconds / 2);
-    EXPECT_TRUE(quitting->tryCancel());
-    loop.advance(Quitting::speakersLimitSeconds);
-    EXPECT_EQ(ends, 0);
-    mayFind.finish();
+    recognitionGate.open();
     settle();
-    quitting->request(Quitting::By::user);
-    EXPECT_EQ(ends, 1);
+}
+
+/// Once everything is saved, the old instance only identifies the speakers. The new one usually waits for
+/// that, and then opens its window.
+TEST_F(QuittingTests, StartingTheProgramAgainCancelsASlowIdentificationOfSpeakers) {
+    Gate identificationGate;
+    beforeIdentifying = [&] { identificationGate.wait(); };
+    identifiedTurns = {{.start = 0, .end = 2, .speaker = 1}};
+    start();
+    record();
+    others->speak();
+    answer = yes;
+    quit(Quitting::Reason::restart);
+    waitFor([&] { return state().recording.isIdle(); });
+    EXPECT_FALSE(quitting->tryCancel()) << "the new instance can soon open its window";
+    loop.advance(Quitting::maxIdentifyingSeconds / 2);
+    EXPECT_TRUE(quitting->tryCancel()) << "the user has waited too long, and gets the old instance's window";
+    loop.advance(Quitting::maxIdentifyingSeconds);
+    EXPECT_EQ(timesEnded, 0);
+    identificationGate.open();
+    settle();
+    quit();
+    EXPECT_EQ(timesEnded, 1);
     EXPECT_FALSE(quitting->isRestart());
 }
 

@@ -14,17 +14,32 @@ class WaylandSessionTests : public ScriptedWindow {
 protected:
     WaylandSessionTests() { keepLoopRunning(); }
 
-    /// Waits for this many new notes, and returns all new ones.
-    std::vector<std::string> notes(std::size_t count) {
-        waitFor([&] { return manager.notes().size() >= read_ + count; });
-        auto all = manager.notes();
-        all.erase(all.begin(), all.begin() + long(read_));
-        read_ += all.size();
-        return all;
+    /// Waits until the manager's log has this many new lines, and returns all new ones: the manager's orders,
+    /// as in "manager: end", and Lavena's replies.
+    std::vector<std::string> newLogLines(std::size_t count) {
+        waitFor([&] { return manager.notes().size() >= readLines_ + count; });
+        std::vector<std::string> lines;
+        for (const std::string& note : manager.notes()) {
+            const auto reply = replies.find(note);
+            lines.push_back(reply == replies.end() ? "manager: " + note : reply->second);
+        }
+        lines.erase(lines.begin(), lines.begin() + long(readLines_));
+        readLines_ += lines.size();
+        return lines;
     }
+    static inline const std::map<std::string, std::string> replies = {
+        {"is there", "Lavena has started"},
+        {"won't be restored", "Lavena needn't be started at the next login"},
+        {"asks", "Lavena asks the user"},
+        {"stays", "Lavena wants to stay"},
+        {"agrees", "Lavena agrees to end"},
+        {"is ready", "Lavena is ready"},
+    };
+
     void launch() {
         delegate = std::make_unique<AppDelegate>(services);
-        EXPECT_THAT(notes(2), ElementsAre("is there", "won't be restored"));
+        EXPECT_THAT(newLogLines(2),
+                    ElementsAre("Lavena has started", "Lavena needn't be started at the next login"));
     }
     void launchAndRecord() {
         launch();
@@ -34,6 +49,7 @@ protected:
         waitFor([&] { return isRecording(); });
     }
     bool isRecording() { return delegate->model().state().recording.isRecording(); }
+    static void runUntilItQuits() { QApplication::exec(); }
     static void waitFor(const std::function<bool()>& condition) {
         test::waitUntil("the application or the manager", [&] {
             QApplication::processEvents();
@@ -45,7 +61,7 @@ protected:
     std::unique_ptr<AppDelegate> delegate;
 
 private:
-    /// Keeps the loop running while the application asks or waits.
+    /// Keeps the application's loop running while Qt's loop runs, for example during a question.
     void keepLoopRunning() {
         QTimer::singleShot(1, &context_, [this] {
             keepLoopRunning();
@@ -53,106 +69,115 @@ private:
         });
     }
 
-    std::size_t read_ = 0;
+    std::size_t readLines_ = 0; ///< how much of the log newLogLines() has returned
     QObject context_;
 };
 
-TEST_F(WaylandSessionTests, EndsAtOnceIfNothingWouldBeLost) {
+TEST_F(WaylandSessionTests, EndsWithoutAQuestionIfNothingWouldBeLost) {
     launch();
     manager.send("end");
-    EXPECT_THAT(notes(2), ElementsAre("end", "is ready"));
-    EXPECT_FALSE(delegate->isQuitting()) << "another program may still keep the session";
-    manager.send("die");
+    EXPECT_THAT(newLogLines(2), ElementsAre("manager: end", "Lavena is ready"));
+    EXPECT_FALSE(delegate->isQuitting()) << "another program may still prevent the end of the session";
+    manager.send("die"); // now all programs must end
     EXPECT_EQ(QApplication::exec(), 0);
 }
 
-TEST_F(WaylandSessionTests, DuringARecordingTheUserDecides) {
+TEST_F(WaylandSessionTests, TheUserMayGoOnRecording) {
     launchAndRecord();
     manager.send("save");
-    EXPECT_THAT(notes(2), ElementsAre("save", "is ready"));
+    EXPECT_THAT(newLogLines(2), ElementsAre("manager: save", "Lavena is ready"));
 
-    EXPECT_TRUE(answering([](QDialog& dialog) { dialog.reject(); },
-                          [&] {
-                              manager.send("end");
-                              EXPECT_THAT(notes(4), ElementsAre("end", "asks", "stays", "is ready"));
-                          }));
+    const auto endSession = [&] {
+        manager.send("end");
+        EXPECT_THAT(newLogLines(4), ElementsAre("manager: end", "Lavena asks the user",
+                                                "Lavena wants to stay", "Lavena is ready"));
+    };
+    EXPECT_TRUE(asksUser(endSession, reject));
+    EXPECT_TRUE(asksUser(endSession, reject)) << "each logout needs an answer of its own";
     EXPECT_TRUE(isRecording());
+}
 
-    platform::Stream<bool> mayRecognise;
-    recogniser->before = [&] { mayRecognise.next(); };
+TEST_F(WaylandSessionTests, AgreesToEndOnceTheLastWordsAreTranscribed) {
+    launchAndRecord();
+    Gate recognitionGate;
+    recogniser->beforeEach = [&] { recognitionGate.wait(); };
     microphone->speak();
     QTimer timer;
     QObject::connect(&timer, &QTimer::timeout, [&] {
         if (!delegate->isQuitting()) return;
         timer.stop();
-        manager.send("wait");
-        EXPECT_THAT(notes(3), ElementsAre("end", "asks", "wait")) << "the last words are still to come";
-        mayRecognise.finish();
+        manager.send("any word"); // is only logged; any reply until now would be in the log before it
+        EXPECT_THAT(newLogLines(3), ElementsAre("manager: end", "Lavena asks the user", "manager: any word"));
+        recognitionGate.open();
     });
     timer.start(1);
     manager.send("end");
-    EXPECT_TRUE(answering([](QDialog& dialog) { dialog.accept(); }, [] { QApplication::exec(); }));
-    EXPECT_THAT(notes(2), ElementsAre("agrees", "is ready"));
+    EXPECT_TRUE(asksUser(runUntilItQuits, accept));
+    EXPECT_THAT(newLogLines(2), ElementsAre("Lavena agrees to end", "Lavena is ready"));
     EXPECT_TRUE(delegate->model().state().isAllSaved());
 }
 
 TEST_F(WaylandSessionTests, NeedsNoAnswerOnceEverythingIsSaved) {
     launchAndRecord();
     manager.send("end");
+    // Instead of an answer, the call ends. That closes the question.
     const auto endCall = [&](QDialog&) { delegate->model().stopMeeting(AppModel::StopReason::callEnded); };
-    EXPECT_TRUE(answering(endCall, [] { QApplication::exec(); }));
-    EXPECT_THAT(notes(4), ElementsAre("end", "asks", "agrees", "is ready"));
+    EXPECT_TRUE(asksUser(runUntilItQuits, endCall));
+    EXPECT_THAT(newLogLines(4), ElementsAre("manager: end", "Lavena asks the user", "Lavena agrees to end",
+                                            "Lavena is ready"));
 }
 
-TEST_F(WaylandSessionTests, ManagerMayCancelOrExitBeforeTheAnswer) {
+TEST_F(WaylandSessionTests, CancelledLogoutClosesTheQuestion) {
     launchAndRecord();
-    bool isOver = false;
-    EXPECT_TRUE(answering(
-        [&](QDialog& dialog) {
-            manager.send("cancel"); // the user has cancelled the logout
-            waitFor([&] { return !dialog.isVisible(); });
-            isOver = true;
-        },
-        [&] {
-            manager.send("end");
-            waitFor([&] { return isOver; });
-        }));
-    EXPECT_THAT(notes(4), ElementsAre("end", "asks", "cancel", "is ready"));
+    const auto logOut = [&] {
+        manager.send("end");
+        EXPECT_THAT(newLogLines(4), ElementsAre("manager: end", "Lavena asks the user", "manager: cancel",
+                                                "Lavena is ready"));
+    };
+    const auto cancelLogout = [&](QDialog& question) {
+        manager.send("cancel");
+        waitFor([&] { return !question.isVisible(); });
+    };
+    EXPECT_TRUE(asksUser(logOut, cancelLogout));
+    EXPECT_TRUE(asksUser(logOut, cancelLogout)) << "the next logout needs an answer again";
+}
 
-    isOver = false;
-    EXPECT_TRUE(answering(
-        [&](QDialog& dialog) {
-            manager.exit();
-            dialog.reject();
-            isOver = true;
-        },
-        [&] {
-            manager.send("end");
-            waitFor([&] { return isOver; });
-        }));
+TEST_F(WaylandSessionTests, GoesOnRecordingIfTheManagerExitsBeforeTheAnswer) {
+    launchAndRecord();
+    bool isAnswered = false;
+    const auto logOut = [&] {
+        manager.send("end");
+        waitFor([&] { return isAnswered; });
+    };
+    const auto answerTooLate = [&](QDialog& question) {
+        manager.exit();
+        question.reject();
+        isAnswered = true;
+    };
+    EXPECT_TRUE(asksUser(logOut, answerTooLate));
     EXPECT_TRUE(isRecording());
 }
 
 TEST_F(WaylandSessionTests, SystemEndsARecordingWithoutAsking) {
     launchAndRecord();
     manager.send("die");
-    EXPECT_FALSE(answering([](QDialog& dialog) { dialog.reject(); }, [] { QApplication::exec(); }));
+    EXPECT_FALSE(asksUser(runUntilItQuits, reject));
     EXPECT_TRUE(delegate->model().state().isAllSaved());
 }
 
 /// SESSION_MANAGER may be outdated, or name a manager that hangs or refuses every program.
 TEST_F(WaylandSessionTests, StartsWithoutAManager) {
-    const auto starts = [this] {
+    const auto startAndWait = [this] {
         AppDelegate application(services);
         application.model().prepareModel();
         waitFor([&] { return !application.model().isBusy(); });
     };
     manager.suspend();
-    starts();
+    startAndWait();
     manager.exit();
-    starts();
-    const test::PrivateSessionManager wary(test::PrivateSessionManager::Welcome::nobody);
-    starts();
+    startAndWait();
+    const test::PrivateSessionManager refusing(test::PrivateSessionManager::Welcome::nobody);
+    startAndWait();
 }
 
 } // namespace

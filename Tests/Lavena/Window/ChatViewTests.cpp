@@ -23,88 +23,99 @@ protected:
     ChatViewTests() {
         services.claude.config.endpoint = server.url("/v1/messages");
         services.claude.maxRetries = 0;
-        meeting = store("Plan", {"We begin on Friday."});
+        meeting = storeMeeting("Plan", {"We begin on Friday."});
     }
+    void openChat() {
+        open();
+        app->setSelection(SidebarItem{meeting});
+        updateWindow();
+    }
+    /// Returns the chat as a screen reader reads it.
     std::vector<std::string> rows() const {
         auto* items = find<ChatItems>();
         std::vector<std::string> rows;
-        for (std::size_t i = 0; i < items->count(); ++i) rows.push_back(items->spoken(i).toStdString());
+        for (std::size_t i = 0; i < items->count(); ++i)
+            rows.push_back(items->screenReaderText(i).toStdString());
         return rows;
     }
     TextField& field() const { return *find<TextField>(); }
     void type(const std::string& text) { field().setPlainText(QString::fromStdString(text)); }
     bool canSend() const { return button(L::send()) && button(L::send())->isEnabled(); }
-    bool canAct() const { return button(L::quickAction("openQuestions"))->isEnabled(); }
+    QAbstractButton* quickAction() const { return button(L::quickAction("openQuestions")); }
 
     test::HttpServer server;
     std::int64_t meeting = 0;
 };
 
-TEST_F(ChatViewTests, SendsAQuestionAndShowsTheAnswer) {
-    open();
-    model->setSelection(SidebarItem{meeting});
-    pump();
+TEST_F(ChatViewTests, QuestionStaysInItsFieldUntilThereIsAKey) {
+    openChat();
     EXPECT_THAT(rows(), ElementsAre(L::chatEmpty()));
     EXPECT_FALSE(canSend());
     type(" \n");
     EXPECT_FALSE(canSend());
-
-    // Without a key the question stays in the field, to be sent once there is one.
     type("When <b>?");
     press(&field(), Qt::Key_Return);
-    pump();
+    updateWindow();
     EXPECT_THAT(rows(), ElementsAre(L::notice() + L::missingKey()));
     EXPECT_EQ(field().text(), "When <b>?");
     EXPECT_TRUE(canSend());
+}
 
-    model->setAPIKey("key");
-    pump();
-    const std::string answer = test::answerEvents({"On **Fri", "day**.\\n- `x`"});
+TEST_F(ChatViewTests, ShowsAnAnswerWhileItArrivesAndCanStopIt) {
+    openChat();
+    app->setAPIKey("key");
+    updateWindow();
+    const std::string answer = test::answerEvents({"On **Fri", "day**."});
     server.on("/v1/messages", {.body = answer, .stallAfter = answer.find("day**")});
+    type("When?");
     button(L::send())->setFocus();
     button(L::send())->click();
     EXPECT_EQ(field().text(), "");
     EXPECT_EQ(window->focusWidget(), &field());
-    loop.runDue();
-    QApplication::processEvents();
+    refresh();
     const auto* thinking =
         find<QLabel>([](QLabel& label) { return label.text().toStdString() == L::thinking(); });
-    ASSERT_TRUE(thinking);
+    ASSERT_TRUE(thinking); // shown until the answer begins
     EXPECT_GE(thinking->height(), thinking->heightForWidth(thinking->width()));
     waitFor([this] {
-        loop.advance(0.08);
-        return !model->currentChat()->items.back().text.empty();
+        loop.advance(0.08); // until the next piece of the answer is shown
+        return !app->currentChat()->items.back().text.empty();
     });
-    loop.runDue();
-    QApplication::processEvents();
-    EXPECT_EQ(rows().back(), "Claude: On **Fri"); // a partial answer isn't an error
-    EXPECT_FALSE(canAct());
+    refresh();
+    EXPECT_EQ(rows().back(), "Claude: On **Fri");
+    EXPECT_FALSE(quickAction()->isEnabled());
     EXPECT_FALSE(button(L::send()));
     type("And then?");
     press(&field(), Qt::Key_Return);
-    EXPECT_EQ(field().text(), "And then?");
+    EXPECT_EQ(field().text(), "And then?") << "it can only be sent after the answer";
+
+    // The user stops the answer and goes on in another window. When they return, they can type at once.
     button(L::stopAnswer())->setFocus();
     button(L::stopAnswer())->click();
-    QWidget other; // the user goes on in another window
-    other.show();
-    other.activateWindow();
+    QWidget otherWindow;
+    otherWindow.show();
+    otherWindow.activateWindow();
     QApplication::processEvents();
-    pump();
+    updateWindow();
     EXPECT_EQ(rows().back(), L::notice() + L::answerStopped());
     window->activateWindow();
     QApplication::processEvents();
     EXPECT_EQ(QApplication::focusWidget(), &field());
+}
 
-    // The buttons' questions don't replace what is being typed.
-    server.on("/v1/messages", {.body = answer});
-    button(L::quickAction("openQuestions"))->setFocus();
-    button(L::quickAction("openQuestions"))->click();
-    pump();
+TEST_F(ChatViewTests, QuickActionAsksWithoutReplacingWhatIsBeingTyped) {
+    server.on("/v1/messages", {.body = test::answerEvents({"On **Friday**.\\n- `x`"})});
+    openChat();
+    app->setAPIKey("key");
+    updateWindow();
+    type("And then?");
+    quickAction()->setFocus();
+    quickAction()->click();
+    updateWindow();
     EXPECT_EQ(field().text(), "And then?");
-    EXPECT_TRUE(canSend() && canAct());
+    EXPECT_TRUE(canSend() && quickAction()->isEnabled());
     EXPECT_EQ(window->focusWidget(), &field());
-    const auto all = rows();
-    EXPECT_THAT(std::vector(all.end() - 4, all.end()),
+    EXPECT_THAT(rows(),
                 ElementsAre(L::you() + std::string(prompt(QuickAction::openQuestions, Language::english)),
                             "Claude: On Friday.", "•\tx", "" /* the button to copy it */));
     button(L::copyAnswer())->click();
@@ -114,57 +125,54 @@ TEST_F(ChatViewTests, SendsAQuestionAndShowsTheAnswer) {
 
 /// A new call replaces the meeting on screen even while the user is typing.
 TEST_F(ChatViewTests, KeepsADraftForEachMeeting) {
-    open();
-    model->setSelection(SidebarItem{meeting});
-    pump();
+    openChat();
     field().setFocus();
     type("When do we");
     record();
-    pump();
+    updateWindow();
     EXPECT_EQ(field().text(), "");
-    EXPECT_NE(window->focusWidget(), &field()); // the rest of it would become a question about the call
+    // The rest of the sentence must not end up in the chat about the call.
+    EXPECT_NE(window->focusWidget(), &field());
     EXPECT_FALSE(canSend());
-    model->setSelection(SidebarItem{meeting});
-    pump();
+    app->setSelection(SidebarItem{meeting});
+    updateWindow();
     EXPECT_EQ(field().text(), "When do we");
     EXPECT_TRUE(canSend());
 }
 
 TEST_F(ChatViewTests, IsDisabledWithoutAMeeting) {
     open();
-    model->setSelection(SidebarItem{meeting});
-    model->deleteMeeting(meeting);
-    pump();
-    model->setSelection(SidebarItem{12345}); // doesn't exist
-    pump();
+    app->setSelection(SidebarItem{meeting});
+    app->deleteMeeting(meeting);
+    updateWindow();
+    app->setSelection(SidebarItem{12345}); // doesn't exist
+    updateWindow();
     EXPECT_THAT(rows(), IsEmpty());
-    EXPECT_FALSE(field().isEnabled() || canAct() || canSend());
-    EXPECT_TRUE(find<QLabel>([](QLabel& label) { return label.text().toStdString() == L::noMeeting(); }));
+    EXPECT_FALSE(field().isEnabled() || quickAction()->isEnabled() || canSend());
+    EXPECT_TRUE(shows(L::noMeeting()));
 }
 
-/// A large font may leave no room for them.
+/// With large letters, the chat may get less room than it wants.
 TEST_F(ChatViewTests, HidesQuickActionsThatDoNotFit) {
-    open();
-    model->setSelection(SidebarItem{meeting});
-    pump();
-    QWidget beside; // a top-level window couldn't be made too small
-    ChatView chat(*model);
-    chat.setParent(&beside);
-    beside.show();
+    openChat();
+    QWidget parent; // if the chat were a window, Qt wouldn't let it get too small
+    ChatView chat(*app);
+    chat.setParent(&parent);
+    parent.show();
     chat.show();
-    auto* action = chat.findChildren<QPushButton*>().front();
-    const auto areThere = [&](int width, int height) {
+    auto* quickAction = chat.findChildren<QPushButton*>().front();
+    const auto showsQuickActionsAt = [&](int width, int height) {
         chat.resize(width, height);
-        pump();
-        return action->isVisible();
+        updateWindow();
+        return quickAction->isVisible();
     };
-    const int least = chat.minimumSizeHint().width(), narrow = least * 2 / 3, wide = 2 * least;
+    const int wanted = chat.minimumSizeHint().width(), narrow = wanted * 2 / 3, wide = 2 * wanted;
     int height = 100;
-    while (!areThere(wide, height)) height += 4;
-    EXPECT_FALSE(areThere(narrow, height)); // stacked, they need more height
-    EXPECT_TRUE(areThere(wide, height));
-    while (!areThere(narrow, height)) height += 4;
-    EXPECT_GE(action->height(), action->sizeHint().height());
+    while (!showsQuickActionsAt(wide, height)) height += 4;
+    EXPECT_FALSE(showsQuickActionsAt(narrow, height)) << "one below the other, they need more height";
+    EXPECT_TRUE(showsQuickActionsAt(wide, height)) << "they come back";
+    while (!showsQuickActionsAt(narrow, height)) height += 4;
+    EXPECT_GE(quickAction->height(), quickAction->sizeHint().height());
 }
 
 } // namespace

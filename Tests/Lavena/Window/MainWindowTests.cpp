@@ -30,78 +30,88 @@ namespace {
 
 class MainWindowTests : public ScriptedWindow {
 protected:
+    /// Returns the banner's own button to stop the recording, or null.
     QAbstractButton* stopInBanner() const {
         auto* banner = find<RecordingBanner>();
         return find<QAbstractButton>([&](QAbstractButton& button) {
             return banner && banner->isAncestorOf(&button) && button.text().toStdString() == L::stopMeeting();
         });
     }
+    void showTheSetup(SetupPane pane) {
+        app->setSelection(SidebarItem::setup());
+        app->setSetupPane(pane);
+        updateWindow();
+    }
 };
 
 TEST_F(MainWindowTests, BannerAppearsWhileTheRecordingIsOffScreen) {
-    const auto other = store("Plan", {"Hello."});
+    const auto other = storeMeeting("Plan", {"Hello."});
     open();
-    model->setSelection({});
-    pump();
+    app->setSelection({});
+    updateWindow();
     EXPECT_TRUE(find<SetupView>());
     EXPECT_FALSE(find<TranscriptView>());
     EXPECT_FALSE(find<RecordingBanner>());
 
     record();
-    pump();
-    const auto live = state().recording.meeting;
+    updateWindow();
+    const auto recorded = state().recording.meeting;
     EXPECT_TRUE(find<TranscriptView>());
     EXPECT_FALSE(find<RecordingBanner>());
     for (const auto& elsewhere : {std::optional<SidebarItem>(), std::optional(SidebarItem::setup()),
                                   std::optional(SidebarItem{other})}) {
-        model->setSelection(elsewhere);
-        pump();
+        app->setSelection(elsewhere);
+        updateWindow();
         ASSERT_TRUE(find<RecordingBanner>());
         EXPECT_TRUE(stopInBanner());
         button(L::show())->click();
-        pump();
-        EXPECT_EQ(state().selection, SidebarItem{live});
+        updateWindow();
+        EXPECT_EQ(state().selection, SidebarItem{recorded});
         EXPECT_FALSE(find<RecordingBanner>());
     }
+}
 
-    // While the recording is still being transcribed, it can be shown but no longer stopped.
-    platform::Stream<bool> slow;
-    recogniser->before = [&] { slow.next(); };
+TEST_F(MainWindowTests, BannerOffersNothingToStopWhileTheRecordingIsTranscribed) {
+    Gate recognitionGate;
+    recogniser->beforeEach = [&] { recognitionGate.wait(); };
+    open();
+    record();
+    const auto recorded = state().recording.meeting;
     microphone->speak();
     microphone->speak();
-    model->setSelection(SidebarItem::setup());
-    model->stopMeeting(AppModel::StopReason::manual);
-    waitFor([&] { return state().backlog.at(live) == 2; });
-    loop.runDue();
-    QApplication::processEvents();
+    app->setSelection(SidebarItem::setup());
+    app->stopMeeting(AppModel::StopReason::manual);
+    waitFor([&] { return state().backlog.at(recorded) == 2; });
+    refresh();
     ASSERT_TRUE(find<RecordingBanner>());
     EXPECT_TRUE(find<QLabel>([](QLabel& label) {
         return label.text().toStdString().ends_with(" · " + L::backlog(2));
-    })) << "who waits sees how long";
+    })) << "the banner tells how much is left to do";
     EXPECT_FALSE(stopInBanner());
-    EXPECT_TRUE(button(L::startMeeting())) << "the next meeting doesn't wait";
-    slow.finish();
-    pump();
+    EXPECT_TRUE(button(L::startMeeting())) << "the next meeting doesn't have to wait";
+    recognitionGate.open();
+    updateWindow();
     EXPECT_FALSE(find<RecordingBanner>());
     EXPECT_TRUE(button(L::startMeeting()));
 }
 
 TEST_F(MainWindowTests, EveryControlHasANameAndIsReachedByTheKeyboard) {
-    const auto meeting = store("Plan", std::vector<std::string>(60, "Something."));
+    const auto meeting = storeMeeting("Plan", std::vector<std::string>(60, "Something."));
     open();
-    model->showError("Something is wrong.");
-    const auto check = [this] {
-        pump();
+    app->showError("Something is wrong."); // the message has a button, too
+    const auto checkEveryControl = [this] {
+        updateWindow();
         std::set<QWidget*> reached;
         window->setFocus();
         for (int i = 0; i < 200; ++i) {
             QWidget* current = window->focusWidget();
-            if (current != window.get() && !reached.insert(current).second) break;
+            if (current != window.get() && !reached.insert(current).second) break; // once round the window
             QApplication::processEvents();
-            const QImage withKeyboard = current->grab().toImage();
+            const QImage focused = current->grab().toImage();
             press(current, Qt::Key_Tab);
             if (current != window.get()) {
-                EXPECT_NE(current->grab().toImage(), withKeyboard) << typeid(*current).name();
+                EXPECT_NE(current->grab().toImage(), focused)
+                    << "the focus must be visible on " << typeid(*current).name();
             }
         }
         for (QWidget* each : window->findChildren<QWidget*>()) {
@@ -121,72 +131,69 @@ TEST_F(MainWindowTests, EveryControlHasANameAndIsReachedByTheKeyboard) {
             press(window->focusWidget(), Qt::Key_Backtab, Qt::ShiftModifier);
         EXPECT_EQ(backwards, reached);
     };
-    model->setSelection(SidebarItem{meeting});
-    check();
-    model->setSelection(SidebarItem::setup());
+    app->setSelection(SidebarItem{meeting});
+    checkEveryControl();
+    app->setSelection(SidebarItem::setup());
     for (int pane = 0; pane < int(SetupPane::count); ++pane) {
-        model->setSetupPane(SetupPane(pane));
-        check();
+        app->setSetupPane(SetupPane(pane));
+        checkEveryControl();
     }
     change([](LavenaSettings& settings) { settings.onboardingDone = false; });
     open();
-    check();
+    checkEveryControl();
 }
 
 /// Quitting may take up to a minute, and the message appears on every page.
 TEST_F(MainWindowTests, ShowsWhatQuittingWaitsFor) {
     open();
-    model->setQuitting(true);
-    pump();
-    EXPECT_TRUE(
-        find<QLabel>([](QLabel& label) { return label.text().toStdString() == L::identifyingSpeakers(); }));
+    app->setQuitting(true);
+    updateWindow();
+    EXPECT_TRUE(shows(L::identifyingSpeakers()));
 }
 
 TEST_F(MainWindowTests, FocusesTheSidebarFirst) {
     open();
     EXPECT_EQ(window->focusWidget(), find<Sidebar>());
     window.reset();
-    model.reset();
+    app.reset();
     change([](LavenaSettings& settings) { settings.onboardingDone = false; });
     open();
     button(L::continueSetup())->click();
-    pump();
+    updateWindow();
     EXPECT_EQ(window->focusWidget(), find<Sidebar>());
 }
 
+/// When the control with the focus disappears, another gets it. If that were the record button, the next
+/// press of the space bar would start or stop a recording.
 TEST_F(MainWindowTests, RecordButtonNeverInheritsTheFocus) {
-    const auto meeting = store("Plan", {"Something."});
+    const auto meeting = storeMeeting("Plan", {"Something."});
     open();
-    model->setSelection(SidebarItem::setup());
-    model->setSetupPane(SetupPane::recording);
-    pump();
+    showTheSetup(SetupPane::recording);
     find<TextField>()->setFocus();
-    model->setSelection(SidebarItem{meeting}); // as when a call begins
-    pump();
+    app->setSelection(SidebarItem{meeting}); // as when a call begins
+    updateWindow();
     EXPECT_EQ(window->focusWidget(), find<Sidebar>());
 
-    find<TextField>()->setPlainText("When?");
-    auto* last = button(L::send());
-    last->setFocus();
-    ASSERT_TRUE(last->hasFocus());
-    const auto check = [this] {
+    const auto expectFocusElsewhere = [this] {
         EXPECT_TRUE(QApplication::focusWidget());
         EXPECT_FALSE(find<RecordButton>()->isAncestorOf(QApplication::focusWidget()));
     };
-    last->hide();
-    check();
+    find<TextField>()->setPlainText("When?");
+    auto* send = button(L::send());
+    send->setFocus();
+    ASSERT_TRUE(send->hasFocus());
+    send->hide();
+    expectFocusElsewhere();
 
-    model->setSelection(SidebarItem::setup());
-    model->setSetupPane(SetupPane::recording);
-    pump();
+    showTheSetup(SetupPane::recording);
     find<TextField>()->setFocus();
     window->hide(); // also hides the setup
-    QWidget other;
-    other.show();
-    pump();
+    QWidget otherWindow;
+    otherWindow.show();
+    updateWindow();
     window->show();
-    pump();
-    check();
+    updateWindow();
+    expectFocusElsewhere();
 }
 
 TEST_F(MainWindowTests, EachMenuHasItsOwnMnemonic) {
@@ -196,171 +203,170 @@ TEST_F(MainWindowTests, EachMenuHasItsOwnMnemonic) {
         std::set<QKeySequence> keys;
         for (const QAction* menu : find<QMenuBar>()->actions())
             keys.insert(QKeySequence::mnemonic(menu->text()));
-        EXPECT_THAT(keys, SizeIs(3));
+        EXPECT_THAT(keys, SizeIs(3)) << "each of the three menus needs a key of its own";
         EXPECT_FALSE(keys.contains(QKeySequence()));
     }
     platform::languages::setPreferredForTesting({});
 }
 
-/// Some fonts are a quarter wider than others of the same height.
+/// Some fonts are over a quarter wider than others of the same height.
 TEST_F(MainWindowTests, WideFontsFitInASmallWindow) {
-    const auto meeting = store("Plan", {"Something."});
-    const QFont before = QApplication::font();
+    const auto meeting = storeMeeting("Plan", {"Something."});
+    const QFont usualFont = QApplication::font();
     for (const int percent : {100, 130})
         for (const char* language : {"en", "pl"}) {
             SCOPED_TRACE(std::string(language) + " " + std::to_string(percent));
             platform::languages::setPreferredForTesting(std::vector<std::string>{language});
-            QFont wide = before;
-            wide.setLetterSpacing(QFont::PercentageSpacing, percent);
-            QApplication::setFont(wide);
+            QFont wideFont = usualFont;
+            wideFont.setLetterSpacing(QFont::PercentageSpacing, percent);
+            QApplication::setFont(wideFont);
             change([](LavenaSettings& settings) { settings.onboardingDone = false; });
             window.reset();
             open();
-            window->resize(960, 580);
-            pump();
+            window->resize(960, 580); // the smallest size on most screens
+            updateWindow();
             for (const auto* choice : find<Onboarding>()->findChildren<QRadioButton*>())
                 EXPECT_GE(choice->width(), choice->sizeHint().width()) << choice->text().toStdString();
             button(L::continueSetup())->click();
-            model->setSelection(SidebarItem{meeting});
-            pump();
+            app->setSelection(SidebarItem{meeting});
+            updateWindow();
             for (const QuickAction action : allQuickActions) {
                 const auto* ask = button(L::quickAction(rawValue(action)));
                 EXPECT_GE(ask->width(), ask->sizeHint().width()) << ask->text().toStdString();
             }
-            const std::string line =
+            const std::string caption =
                 L::shortDate(state().meeting->startedAt) + " · " + L::segmentsCount(1000);
-            EXPECT_GT(find<Sidebar>()->viewport()->width(),
-                      QFontMetrics(Style::caption()).horizontalAdvance(QString::fromStdString(line)) +
-                          Style::step(7));
+            const int captionWidth =
+                QFontMetrics(Style::caption()).horizontalAdvance(QString::fromStdString(caption));
+            const int margins = Style::step(7); // on both sides of a meeting's caption
+            EXPECT_GT(find<Sidebar>()->viewport()->width(), captionWidth + margins);
         }
-    QApplication::setFont(before);
+    QApplication::setFont(usualFont);
     platform::languages::setPreferredForTesting({});
 }
 
 TEST_F(MainWindowTests, LeavesRoomForATitleBarAndCanBeMadeSmaller) {
     open();
     const QSize screen = window->screen()->availableSize();
+    const int roomForATitleBar = 3 * QFontMetrics(Style::body()).height(); // enough on every desktop
     EXPECT_LE(window->width(), screen.width());
-    EXPECT_LE(window->height() + 3 * QFontMetrics(Style::body()).height(), screen.height());
+    EXPECT_LE(window->height() + roomForATitleBar, screen.height());
     EXPECT_LT(window->minimumWidth(), window->width());
     EXPECT_LT(window->minimumHeight(), window->height());
 }
 
 TEST_F(MainWindowTests, TranscriptAndChatFitSideBySideOnASmallScreen) {
-    const auto meeting = store("Plan", {"Something."});
+    const auto meeting = storeMeeting("Plan", {"Something."});
     open();
-    model->setSelection(SidebarItem{meeting});
-    pump();
-    ASSERT_LT(window->width(), 960);
-    const auto right = [](QWidget* part) { return part->mapToGlobal(part->rect().topRight()).x(); };
-    EXPECT_LT(right(find<TranscriptView>()), find<ChatView>()->mapToGlobal(QPoint()).x());
-    EXPECT_LE(right(find<ChatView>()), right(window.get()));
+    app->setSelection(SidebarItem{meeting});
+    updateWindow();
+    ASSERT_LT(window->width(), 960) << "the tests' screen is smaller than the window's usual minimum";
+    const auto leftOf = [](QWidget* part) { return part->mapToGlobal(QPoint()).x(); };
+    const auto rightOf = [](QWidget* part) { return part->mapToGlobal(part->rect().topRight()).x(); };
+    EXPECT_LT(rightOf(find<TranscriptView>()), leftOf(find<ChatView>()));
+    EXPECT_LE(rightOf(find<ChatView>()), rightOf(window.get()));
 }
 
 TEST_F(MainWindowTests, MessagesStayUntilTheyAreClosed) {
     open();
     EXPECT_FALSE(find<MessageBanner>());
     const std::string message = "<b>No</b> & " + std::string(500, 'x');
-    model->showError(message);
-    pump();
+    app->showError(message);
+    updateWindow();
     EXPECT_TRUE(find<QLabel>([&](QLabel& label) {
         return label.text().toStdString() == message && label.textFormat() == Qt::PlainText;
-    }));
+    })) << "the user must read the message as it is, not as HTML";
     button(L::dismiss())->click();
-    pump();
+    updateWindow();
     EXPECT_FALSE(find<MessageBanner>());
 }
 
 TEST_F(MainWindowTests, SecondClickOnStopStartsNothing) {
-    platform::Stream<bool> slow;
+    Gate recognitionGate;
     open();
     record();
-    pump();
-    recogniser->before = [&] { slow.next(); };
+    updateWindow();
+    recogniser->beforeEach = [&] { recognitionGate.wait(); };
     microphone->speak();
     QAbstractButton* stop = button(L::stopMeeting());
     const QPoint place = stop->mapTo(window.get(), stop->rect().center());
     EXPECT_EQ(window->childAt(place), stop);
     stop->click();
-    loop.runDue();
-    QApplication::processEvents();
+    refresh();
     EXPECT_TRUE(button(L::startMeeting()));
-    EXPECT_FALSE(dynamic_cast<QAbstractButton*>(window->childAt(place)));
-    slow.finish();
-    pump();
+    EXPECT_FALSE(dynamic_cast<QAbstractButton*>(window->childAt(place))) << "no button may be in its place";
+    recognitionGate.open();
+    updateWindow();
 }
 
 TEST_F(MainWindowTests, DoubleClickCountsOnce) {
     change([](LavenaSettings& settings) { settings.consentReminder = false; });
     open();
-    for (const bool isStart : {true, false}) {
+    for (const bool starts : {true, false}) { // the first double click starts a recording, the second ends it
         for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease,
                                 QEvent::MouseButtonDblClick, QEvent::MouseButtonRelease}) {
-            QWidget* under = button(state().recording.isRecording() ? L::stopMeeting() : L::startMeeting());
-            const QPointF middle = under->rect().center();
-            QMouseEvent event(type, middle, under->mapToGlobal(middle), Qt::LeftButton, Qt::LeftButton, {});
-            QApplication::sendEvent(under, &event);
-            pump();
+            // After the first click, the other button is there.
+            QWidget* shown = button(state().recording.isRecording() ? L::stopMeeting() : L::startMeeting());
+            const QPointF middle = shown->rect().center();
+            QMouseEvent event(type, middle, shown->mapToGlobal(middle), Qt::LeftButton, Qt::LeftButton, {});
+            QApplication::sendEvent(shown, &event);
+            updateWindow();
         }
-        EXPECT_EQ(state().recording.isRecording(), isStart);
+        EXPECT_EQ(state().recording.isRecording(), starts);
     }
 }
 
 TEST_F(MainWindowTests, ManualStartReportsWhatIsMissing) {
-    open();
     services.microphone = PermissionState::denied;
-    window.reset();
-    model = std::make_unique<Model>(services);
-    window = std::make_unique<MainWindow>(*model);
-    window->show();
-    model->setSetupPane(SetupPane::files);
-    EXPECT_FALSE(
-        answering([](QDialog& dialog) { dialog.reject(); }, [this] { button(L::startMeeting())->click(); }));
+    open();
+    app->setSetupPane(SetupPane::files);
+    EXPECT_FALSE(asksUser([this] { button(L::startMeeting())->click(); }, reject));
     EXPECT_EQ(state().banner->message, L::blockedPermissions());
     EXPECT_EQ(state().selection, SidebarItem::setup());
     EXPECT_EQ(state().setupPane, SetupPane::general);
     EXPECT_TRUE(state().recording.isIdle());
 }
 
+/// Before a manual recording, Lavena reminds the user to inform the others.
 TEST_F(MainWindowTests, ManualStartRemindsOfConsent) {
     open();
-    const auto start = [&](bool isAccepted) {
-        return answering(
-            [&](QDialog& dialog) {
-                EXPECT_EQ(dialog.parentWidget(), window.get()); // it opens over the window
-                dialog.findChild<QCheckBox*>()->setChecked(true);
-                isAccepted ? dialog.accept() : dialog.reject();
-            },
-            [this] { button(L::startMeeting())->click(); });
-    };
-    EXPECT_TRUE(start(false));
+    const auto clickOnStart = [this] { button(L::startMeeting())->click(); };
+    EXPECT_TRUE(asksUser(clickOnStart, [this](QDialog& dialog) {
+        EXPECT_EQ(dialog.parentWidget(), window.get()) << "the question must open over the window";
+        dialog.findChild<QCheckBox*>()->setChecked(true); // "Don't show again"
+        dialog.reject();
+    }));
     EXPECT_TRUE(state().recording.isIdle());
-    EXPECT_TRUE(answering(
-        [this](QDialog& dialog) {
-            StartFlow::run(*model, nullptr, [] {}); // from the tray
-            EXPECT_EQ(QApplication::activeModalWidget(), &dialog);
-            dialog.reject();
-        },
-        [this] { button(L::startMeeting())->click(); }));
+    EXPECT_TRUE(state().settings.consentReminder) << "the check box only counts if the user goes on";
+    EXPECT_TRUE(asksUser(clickOnStart, [this](QDialog& dialog) {
+        StartFlow::run(*app, nullptr, [] {}); // the user starts it in the tray's menu as well
+        EXPECT_EQ(QApplication::activeModalWidget(), &dialog) << "there must be only one question";
+        dialog.reject();
+    }));
     EXPECT_TRUE(state().recording.isIdle());
-    EXPECT_TRUE(answering(
-        [](QDialog& dialog) {
-            for (auto* each : dialog.findChildren<QPushButton*>())
-                if (each->text().toStdString() == L::cancel()) press(each, Qt::Key_Return);
-        },
-        [this] { button(L::startMeeting())->click(); }));
-    EXPECT_TRUE(state().recording.isIdle()) << "Return on Cancel started it";
-    EXPECT_TRUE(state().settings.consentReminder); // the check box only counts with consent
-    EXPECT_TRUE(start(true));
+    EXPECT_TRUE(asksUser(clickOnStart, [](QDialog& dialog) {
+        for (auto* each : dialog.findChildren<QPushButton*>())
+            if (each->text().toStdString() == L::cancel()) press(each, Qt::Key_Return);
+    }));
+    EXPECT_TRUE(state().recording.isIdle()) << "Return must press the button with the focus, \"Cancel\"";
+}
+
+TEST_F(MainWindowTests, NotificationReplacesTheReminderIfTheUserWants) {
+    open();
+    const auto clickOnStart = [this] { button(L::startMeeting())->click(); };
+    EXPECT_TRUE(asksUser(clickOnStart, [](QDialog& dialog) {
+        dialog.findChild<QCheckBox*>()->setChecked(true); // "Don't show again"
+        dialog.accept();
+    }));
     EXPECT_FALSE(state().settings.consentReminder);
     EXPECT_EQ(state().recording.kind, RecordingState::Case::starting);
-    pump();
+    updateWindow();
     button(L::stopMeeting())->click();
-    pump();
+    updateWindow();
     EXPECT_THAT(notifications->posted(), IsEmpty());
 
-    EXPECT_FALSE(start(true));
-    pump();
+    EXPECT_FALSE(asksUser(clickOnStart, accept));
+    updateWindow();
     EXPECT_TRUE(state().recording.isRecording());
     ASSERT_THAT(notifications->posted(), SizeIs(1));
     EXPECT_EQ(notifications->posted().front().title, L::consentTitle());
@@ -368,45 +374,46 @@ TEST_F(MainWindowTests, ManualStartRemindsOfConsent) {
 
 TEST_F(MainWindowTests, OnboardingStaysUntilItIsAnswered) {
     const struct {
-        std::vector<std::string> languages;
-        bool isFirst;
-        std::string expected;
+        std::vector<std::string> usersLanguages; ///< from the desktop's settings
+        bool hasSettings;                        ///< whether Lavena has run before
+        std::string proposed;
     } cases[] = {
-        {{"de-DE", "en-US"}, true, "de"},
-        {{"nb-NO"}, true, "no"},
-        {{"xx"}, true, "auto"},
-        {{"de-DE"}, false, "pl"}, // as the settings say
+        {{"de-DE", "en-US"}, false, "de"},
+        {{"nb-NO"}, false, "no"},
+        {{"xx"}, false, "auto"},
+        {{"de-DE"}, true, "pl"}, // the default of Lavena's settings
     };
     for (const auto& each : cases) {
-        SCOPED_TRACE(each.languages.front());
-        platform::languages::setPreferredForTesting(each.languages);
+        SCOPED_TRACE(each.usersLanguages.front());
+        platform::languages::setPreferredForTesting(each.usersLanguages);
         window.reset();
-        model.reset();
+        app.reset();
         platform::files::remove(folder / "data/settings.json");
-        if (!each.isFirst) change([](LavenaSettings&) {});
+        if (each.hasSettings) change([](LavenaSettings&) {});
         open();
         auto* questions = find<Onboarding>();
         ASSERT_TRUE(questions);
-        EXPECT_EQ(questions->findChild<QComboBox*>()->count(), 101);
-        EXPECT_EQ(questions->findChild<QComboBox*>()->currentData().toString().toStdString(), each.expected);
+        const auto* language = questions->findChild<QComboBox*>();
+        EXPECT_EQ(language->count(), 101) << "a hundred languages, and the automatic choice";
+        EXPECT_EQ(language->currentData().toString().toStdString(), each.proposed);
         press(questions, Qt::Key_Escape);
-        pump();
+        updateWindow();
         ASSERT_TRUE(find<Onboarding>());
         EXPECT_FALSE(button(L::startMeeting())->isEnabled());
 
+        // Chooses the other answer to the question whether to record calls automatically.
         find<QRadioButton>([](QRadioButton& choice) { return !choice.isChecked(); })->click();
-        window->showMinimized();
-        pump();
+        window->showMinimized(); // must not lose the answer
+        updateWindow();
         window->showNormal();
-        window->hide(); // how a window is raised on Wayland
-        window->show();
+        raiseOnWayland(); // must not lose it, either
         press(questions, Qt::Key_Return);
-        pump();
+        updateWindow();
         EXPECT_FALSE(find<Onboarding>());
         EXPECT_TRUE(button(L::startMeeting())->isEnabled());
         EXPECT_TRUE(state().settings.onboardingDone && state().settings.autoRecord);
         EXPECT_FALSE(state().settings.checkUpdatesAutomatically);
-        EXPECT_EQ(state().settings.language, each.expected);
+        EXPECT_EQ(state().settings.language, each.proposed);
     }
     platform::languages::setPreferredForTesting({});
 }

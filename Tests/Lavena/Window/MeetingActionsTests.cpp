@@ -15,20 +15,21 @@ namespace {
 using MeetingActionsTests = ScriptedWindow;
 
 TEST_F(MeetingActionsTests, RenamesAMeeting) {
-    store("Plan", {});
+    storeMeeting("Plan", {});
     open();
     const struct {
         const char* typed;
-        bool canBeSaved, isSaved;
-        const char* title;
+        bool canBeSaved, isSaved; ///< whether the user can press "Save", and does
+        const char* title;        ///< afterwards
     } cases[] = {
-        {" \n ", false, false, "Plan"},
-        {"Budget", true, false, "Plan"},
-        {"  R&D ", true, true, "R&D"},
+        {.typed = " \n ", .canBeSaved = false, .isSaved = false, .title = "Plan"},
+        {.typed = "Budget", .canBeSaved = true, .isSaved = false, .title = "Plan"},
+        {.typed = "  R&D ", .canBeSaved = true, .isSaved = true, .title = "R&D"},
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(each.typed);
-        EXPECT_TRUE(answering(
+        EXPECT_TRUE(asksUser(
+            [this] { MeetingActions::rename(*app, Meeting(state().meetings.front()), window.get()); },
             [&](QDialog& dialog) {
                 dialog.findChild<QLineEdit*>()->setText(each.typed);
                 for (auto* button : dialog.findChildren<QPushButton*>())
@@ -36,23 +37,23 @@ TEST_F(MeetingActionsTests, RenamesAMeeting) {
                         EXPECT_EQ(button->isEnabled(), each.canBeSaved);
                     }
                 each.isSaved ? dialog.accept() : dialog.reject();
-            },
-            [this] { MeetingActions::rename(*model, Meeting(state().meetings.front()), window.get()); }));
-        pump();
+            }));
+        updateWindow();
         EXPECT_THAT(titles(), ElementsAre(each.title));
     }
 }
 
 TEST_F(MeetingActionsTests, CannotDeleteAMeetingBeingRecorded) {
-    const auto other = store("Plan", {});
+    const auto other = storeMeeting("Plan", {});
     open();
     record();
     const auto canDelete = [this](std::int64_t id) {
         QMenu menu;
-        MeetingActions::addTo(menu, *model, *std::ranges::find(state().meetings, id, &Meeting::id),
+        MeetingActions::addTo(menu, *app, *std::ranges::find(state().meetings, id, &Meeting::id),
                               window.get());
-        EXPECT_EQ(menu.actions().back()->text().toStdString(), L::askToDelete());
-        return menu.actions().back()->isEnabled();
+        const QAction* deletion = menu.actions().back();
+        EXPECT_EQ(deletion->text().toStdString(), L::askToDelete());
+        return deletion->isEnabled();
     };
     EXPECT_FALSE(canDelete(state().recording.meeting));
     EXPECT_TRUE(canDelete(other));

@@ -23,8 +23,9 @@ protected:
         (void)isPrepared;
     }
 
-    /// Stores a finished meeting with one utterance of the others for each text.
-    std::int64_t store(const std::string& title, const std::vector<std::string>& texts) {
+    /// Stores a finished meeting of half an hour, in which other people said these texts. It begins a second
+    /// after the meeting stored before, so the last one is the newest.
+    std::int64_t storeMeeting(const std::string& title, const std::vector<std::string>& texts) {
         lavena::TranscriptStore store(services.databasePath);
         const auto id = store.createMeeting(title, loop.start - 3600 + double(++stored_)).id;
         for (double at = 0; const std::string& text : texts) {
@@ -34,17 +35,28 @@ protected:
         store.endMeeting(id, loop.start - 1800);
         return id;
     }
+    /// Starts the application and opens its window.
     void open() {
-        window.reset(); // it uses the model until then
+        window.reset(); // because it uses the old application, which start() replaces
         start();
-        window = std::make_unique<lavena::MainWindow>(*model);
+        window = std::make_unique<lavena::MainWindow>(*app);
         window->show();
-        pump();
+        updateWindow();
     }
-    /// Waits until the window shows the model's state.
-    void pump() {
+    /// Hides and shows the window, because that is how Lavena raises it on Wayland.
+    void raiseOnWayland() {
+        window->hide();
+        window->show();
+    }
+    /// Waits until the window shows the application's state.
+    void updateWindow() {
         settle();
-        for (int i = 0; i < 3; ++i) QApplication::processEvents();
+        for (int i = 0; i < 3; ++i) QApplication::processEvents(); // some events lead to others
+    }
+    /// Shows the application's present state, without waiting for work in the background.
+    void refresh() {
+        loop.runDue();
+        QApplication::processEvents();
     }
 
     /// Returns the first visible widget of this type that meets the condition, or null.
@@ -60,15 +72,19 @@ protected:
             return button.text().toStdString() == title || button.accessibleName().toStdString() == title;
         });
     }
+    /// Returns whether this text is on a visible label.
+    bool shows(const std::string& text) const {
+        return find<QLabel>([&](QLabel& label) { return label.text().toStdString() == text; });
+    }
 
     /// Returns the widget with this accessible name, or beside a label with this text.
     template<class Widget>
     Widget* named(const std::string& name) const {
         return find<Widget>([&](Widget& widget) {
-            const auto names = [&](QLabel& label) {
+            const auto isItsLabel = [&](QLabel& label) {
                 return label.buddy() == &widget && label.text().toStdString() == name;
             };
-            return widget.accessibleName().toStdString() == name || find<QLabel>(names);
+            return widget.accessibleName().toStdString() == name || find<QLabel>(isItsLabel);
         });
     }
 
@@ -81,8 +97,8 @@ protected:
         }
     }
 
-    /// Runs a function that may ask the user something, and answers. Returns whether it asked.
-    static bool answering(const std::function<void(QDialog&)>& answer, const std::function<void()>& run) {
+    /// Returns whether `run` asks the user something in a dialog, which `answer` must close.
+    static bool asksUser(const std::function<void()>& run, const std::function<void(QDialog&)>& answer) {
         bool hasAsked = false;
         QTimer timer;
         QObject::connect(&timer, &QTimer::timeout, [&] {
@@ -96,6 +112,8 @@ protected:
         run();
         return hasAsked;
     }
+    static void accept(QDialog& dialog) { dialog.accept(); }
+    static void reject(QDialog& dialog) { dialog.reject(); }
 
     std::unique_ptr<lavena::MainWindow> window;
 

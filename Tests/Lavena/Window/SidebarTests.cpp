@@ -24,18 +24,13 @@ protected:
                 sidebar().model()->index(row, 0).data(Qt::AccessibleTextRole).toString().toStdString());
         return rows;
     }
-    std::string dated(std::int64_t id, const std::string& count) const {
+    /// Returns the row of a finished meeting.
+    std::string row(std::int64_t id, const std::string& utteranceCount) const {
         const auto meeting = std::ranges::find(state().meetings, id, &Meeting::id);
-        return meeting->title + ", " + L::shortDate(meeting->startedAt) + " · " + count;
+        return meeting->title + ", " + L::shortDate(meeting->startedAt) + " · " + utteranceCount;
     }
-    /// Presses a key in the list, and answers the question that may come up. Returns whether it came up.
-    bool ask(int key, bool isAccepted) {
-        return answering([=](QDialog& dialog) { isAccepted ? dialog.accept() : dialog.reject(); },
-                         [=, this] {
-                             press(&sidebar(), key);
-                             pump();
-                         });
-    }
+
+    static constexpr int setupRow = 0, newestMeetingRow = 2, secondMeetingRow = 3, thirdMeetingRow = 4;
 };
 
 TEST_F(SidebarTests, ListsMeetingsWithTheirStatus) {
@@ -43,32 +38,29 @@ TEST_F(SidebarTests, ListsMeetingsWithTheirStatus) {
     EXPECT_THAT(rows(), ElementsAre("Setup", "Meetings", "No meetings"));
     EXPECT_FALSE(sidebar().model()->flags(sidebar().model()->index(2, 0)) & Qt::ItemIsSelectable);
 
-    const auto older = store("Older", {}), newer = store("R&D <b>x</b>", {"One."});
+    const auto older = storeMeeting("Older", {}), newer = storeMeeting("R&D <b>x</b>", {"One."});
     record();
-    pump();
+    updateWindow();
     EXPECT_THAT(rows(), ElementsAre("Setup", "Meetings", state().meeting->title + ", In progress",
-                                    dated(newer, "1 utterance"), dated(older, "0 utterances")));
-    EXPECT_EQ(sidebar().currentIndex().row(), 2);
-    const auto live = state().recording.meeting;
+                                    row(newer, "1 utterance"), row(older, "0 utterances")));
+    EXPECT_EQ(sidebar().currentIndex().row(), newestMeetingRow);
+    const auto recorded = state().recording.meeting;
     stop();
-    pump();
-    EXPECT_EQ(rows()[2], dated(live, "0 utterances"));
+    updateWindow();
+    EXPECT_EQ(rows()[newestMeetingRow], row(recorded, "0 utterances"));
 
-    sidebar().setCurrentIndex(sidebar().model()->index(4, 0));
+    sidebar().setCurrentIndex(sidebar().model()->index(thirdMeetingRow, 0));
     EXPECT_EQ(state().meeting->id, older);
-    sidebar().setCurrentIndex(sidebar().model()->index(0, 0));
+    sidebar().setCurrentIndex(sidebar().model()->index(setupRow, 0));
     EXPECT_EQ(state().selection, SidebarItem::setup());
 
     services.microphone = PermissionState::denied;
-    window.reset();
-    model = std::make_unique<Model>(services);
-    window = std::make_unique<MainWindow>(*model);
-    window->show();
-    EXPECT_EQ(rows()[0], "Setup, needs attention");
+    open();
+    EXPECT_EQ(rows()[setupRow], "Setup, needs attention");
 }
 
 TEST_F(SidebarTests, MouseKeyboardAndScreenReaderOpenAMeeting) {
-    const auto older = store("Older", {}), newer = store("Newer", {});
+    const auto older = storeMeeting("Older", {}), newer = storeMeeting("Newer", {});
     open();
     const auto click = [this](int row, Qt::KeyboardModifiers modifiers = {}) {
         QWidget* list = sidebar().viewport();
@@ -80,30 +72,32 @@ TEST_F(SidebarTests, MouseKeyboardAndScreenReaderOpenAMeeting) {
         }
     };
     const auto expectOpen = [this](int row, const SidebarItem& item) {
-        pump();
+        updateWindow();
         EXPECT_EQ(state().selection, item);
         EXPECT_EQ(sidebar().currentIndex().row(), row);
         EXPECT_THAT(sidebar().selectionModel()->selectedIndexes(), ElementsAre(sidebar().currentIndex()));
     };
-    click(3);
-    expectOpen(3, SidebarItem{older});
-    click(3, Qt::ControlModifier);
-    expectOpen(3, SidebarItem{older});
+    click(secondMeetingRow);
+    expectOpen(secondMeetingRow, SidebarItem{older});
+    click(secondMeetingRow, Qt::ControlModifier); // usually takes a row out of the selection
+    expectOpen(secondMeetingRow, SidebarItem{older});
     press(&sidebar(), Qt::Key_Up);
-    expectOpen(2, SidebarItem{newer});
+    expectOpen(newestMeetingRow, SidebarItem{newer});
     press(&sidebar(), Qt::Key_Up); // skips the heading
-    expectOpen(0, SidebarItem::setup());
+    expectOpen(setupRow, SidebarItem::setup());
 
-    auto* row = QAccessible::queryAccessibleInterface(&sidebar())->child(3)->actionInterface();
-    row->doAction(row->actionNames().front());
-    expectOpen(3, SidebarItem{older});
-    row->doAction(row->actionNames().front());
-    expectOpen(3, SidebarItem{older});
+    auto* row = QAccessible::queryAccessibleInterface(&sidebar())->child(secondMeetingRow)->actionInterface();
+    const QString select = row->actionNames().front();
+    row->doAction(select);
+    expectOpen(secondMeetingRow, SidebarItem{older});
+    row->doAction(select); // must not take the row out of the selection, either
+    expectOpen(secondMeetingRow, SidebarItem{older});
 }
 
 TEST_F(SidebarTests, OnlyATruncatedTitleHasATooltip) {
-    store("Plan", {});
-    store(std::string(90, 'm') + " & <b>others</b>", {});
+    const std::string longTitle = std::string(90, 'm') + " & <b>others</b>";
+    storeMeeting("Plan", {});
+    storeMeeting(longTitle, {}); // the newest meeting, and so the first in the list
     open();
     const auto toolTip = [this](std::optional<int> row) {
         const QPoint place = row ? sidebar().visualRect(sidebar().model()->index(*row, 0)).center()
@@ -112,32 +106,36 @@ TEST_F(SidebarTests, OnlyATruncatedTitleHasATooltip) {
         QApplication::sendEvent(sidebar().viewport(), &event);
         return QToolTip::text().toStdString();
     };
-    EXPECT_EQ(toolTip({}), ""); // below the last row
-    EXPECT_EQ(toolTip(3), "");
-    EXPECT_THAT(toolTip(2), testing::HasSubstr("m &amp; &lt;b&gt;others"));
+    EXPECT_EQ(toolTip(std::nullopt), "") << "below the last row";
+    EXPECT_EQ(toolTip(secondMeetingRow), "");
+    EXPECT_THAT(toolTip(newestMeetingRow), testing::HasSubstr("m &amp; &lt;b&gt;others"));
 }
 
 TEST_F(SidebarTests, DeleteKeyAsksBeforeDeletingTheSelectedMeeting) {
-    const auto other = store("Other", {"One."}), chosen = store("Chosen", {"One."});
+    const auto other = storeMeeting("Other", {"One."}), chosen = storeMeeting("Chosen", {"One."});
     open();
-    model->setSelection(SidebarItem::setup());
-    pump();
-    EXPECT_FALSE(ask(Qt::Key_Delete, true));
+    const auto pressDelete = [this] {
+        press(&sidebar(), Qt::Key_Delete);
+        updateWindow();
+    };
+    app->setSelection(SidebarItem::setup());
+    updateWindow();
+    EXPECT_FALSE(asksUser(pressDelete, accept));
 
-    model->setSelection(SidebarItem{chosen});
-    pump();
-    EXPECT_TRUE(ask(Qt::Key_Delete, false));
-    pump();
+    app->setSelection(SidebarItem{chosen});
+    updateWindow();
+    EXPECT_TRUE(asksUser(pressDelete, reject));
+    updateWindow();
     EXPECT_THAT(titles(), ElementsAre("Chosen", "Other"));
-    EXPECT_TRUE(ask(Qt::Key_Delete, true));
-    pump();
+    EXPECT_TRUE(asksUser(pressDelete, accept));
+    updateWindow();
     EXPECT_THAT(titles(), ElementsAre("Other"));
     EXPECT_EQ(state().selection, SidebarItem{other});
-    EXPECT_EQ(sidebar().currentIndex().row(), 2);
+    EXPECT_EQ(sidebar().currentIndex().row(), newestMeetingRow);
 
     record();
-    pump();
-    EXPECT_FALSE(ask(Qt::Key_Delete, true)); // the meeting being recorded can't be deleted
+    updateWindow();
+    EXPECT_FALSE(asksUser(pressDelete, accept)) << "the meeting being recorded can't be deleted";
 }
 
 } // namespace

@@ -18,17 +18,15 @@ protected:
         return *find<TextColumn>(
             [this](TextColumn& column) { return find<TranscriptView>()->isAncestorOf(&column); });
     }
-    std::string row(std::size_t index) const { return utterances().spoken(index).toStdString(); }
+    std::string row(std::size_t index) const { return utterances().screenReaderText(index).toStdString(); }
     bool offersJump() const { return button(L::jumpToLatest()); }
-    bool shows(const std::string& text) const {
-        return find<QLabel>([&](QLabel& label) { return label.text().toStdString() == text; });
-    }
     void speak() {
         const std::size_t before = state().segments.size();
         others->speak();
         waitFor([&] { return state().segments.size() > before; });
-        pump();
+        updateWindow();
     }
+    /// Returns the texts of the status line, separated by "|".
     std::string status() const {
         std::string all;
         for (auto* label : find<StatusLine>()->findChildren<QLabel*>())
@@ -38,10 +36,10 @@ protected:
 };
 
 TEST_F(TranscriptViewTests, FollowsTheMeetingUnlessTheUserReadsFurtherUp) {
-    const auto other = store("Plan", std::vector<std::string>(60, "Something."));
+    const auto other = storeMeeting("Plan", std::vector<std::string>(60, "Something."));
     open();
     record();
-    pump();
+    updateWindow();
     EXPECT_TRUE(shows(L::noSegmentsLive()));
     for (int i = 0; i < 20; ++i) speak();
     EXPECT_FALSE(shows(L::noSegmentsLive()));
@@ -49,22 +47,25 @@ TEST_F(TranscriptViewTests, FollowsTheMeetingUnlessTheUserReadsFurtherUp) {
     EXPECT_GT(utterances().firstVisible(), 0u);
     EXPECT_FALSE(offersJump());
 
-    utterances().verticalScrollBar()->setValue(100);
-    pump();
+    // The user scrolls up: the text that they read stays where it is.
+    QScrollBar& scrollBar = *utterances().verticalScrollBar();
+    scrollBar.setValue(100);
+    updateWindow();
     const auto first = utterances().firstVisible();
     const QRect place = utterances().boxOf(first);
     speak();
     EXPECT_TRUE(offersJump());
     EXPECT_EQ(utterances().firstVisible(), first);
     EXPECT_EQ(utterances().boxOf(first), place);
-    utterances().verticalScrollBar()->setValue(utterances().verticalScrollBar()->maximum());
+    scrollBar.setValue(scrollBar.maximum());
     EXPECT_FALSE(offersJump());
 
-    utterances().verticalScrollBar()->setValue(0);
+    // When the user selects another meeting, its end is shown.
+    scrollBar.setValue(0);
     speak();
     EXPECT_TRUE(offersJump());
-    model->setSelection(SidebarItem{other});
-    pump();
+    app->setSelection(SidebarItem{other});
+    updateWindow();
     EXPECT_FALSE(offersJump());
     EXPECT_TRUE(utterances().isAtEnd());
 }
@@ -72,25 +73,30 @@ TEST_F(TranscriptViewTests, FollowsTheMeetingUnlessTheUserReadsFurtherUp) {
 TEST_F(TranscriptViewTests, ShowsWhoSpoke) {
     TranscriptStore store(services.databasePath);
     const auto id = store.createMeeting("Plan", loop.start).id;
-    store.append({id, 3600, 3602, Speaker::me, "R&D <b>now</b>", {}});
-    store.append(
-        {id, 3610, 3614, Speaker::others, "Yes. No.", {{" Yes.", 3610, 3611}, {" No.", 3613, 3614}}});
-    store.endMeeting(id, loop.start + 3700);
+    constexpr double hour = 3600;
+    store.append({id, hour, hour + 2, Speaker::me, "R&D <b>now</b>", {}});
+    store.append({id,
+                  hour + 10,
+                  hour + 14,
+                  Speaker::others,
+                  "Yes. No.",
+                  {{" Yes.", hour + 10, hour + 11}, {" No.", hour + 13, hour + 14}}});
+    store.endMeeting(id, loop.start + hour + 100);
     open();
-    model->setSelection(SidebarItem{id});
-    pump();
+    app->setSelection(SidebarItem{id});
+    updateWindow();
     EXPECT_EQ(row(0), "01:00:00 · Me\nR&D <b>now</b>");
     EXPECT_EQ(row(1), "01:00:10 · Others\nYes. No.");
 
-    store.replaceSpeakerTurns(id, {{3609, 3611.5, 1}, {3612, 3615, 2}}, 3700, true);
+    store.replaceSpeakerTurns(id,
+                              {{.start = hour + 9, .end = hour + 11.5, .speaker = 1},
+                               {.start = hour + 12, .end = hour + 15, .speaker = 2}},
+                              /*coveredUntil=*/hour + 100, /*final=*/true);
     store.setSpeakerNames(id, {{2, "Anna"}});
-    model->setSelection(SidebarItem::setup());
-    window.reset();
-    model = std::make_unique<Model>(services);
-    window = std::make_unique<MainWindow>(*model);
-    window->show();
-    model->setSelection(SidebarItem{id});
-    pump();
+    app->setSelection(SidebarItem::setup());
+    open();
+    app->setSelection(SidebarItem{id});
+    updateWindow();
     EXPECT_EQ(row(1), "01:00:10 · Speaker 1\nYes.\n01:00:13 · Anna\nNo.");
     utterances().selectAll();
     EXPECT_EQ(utterances().selectedText().toStdString(),
@@ -98,35 +104,33 @@ TEST_F(TranscriptViewTests, ShowsWhoSpoke) {
 }
 
 TEST_F(TranscriptViewTests, StatusLineShowsTheProgress) {
-    platform::Stream<bool> recognising, finding;
-    recogniser->before = [&] { recognising.next(); };
-    findSpeakers = [&] { finding.next(); };
-    const auto old = store("Plan", {});
+    Gate recognitionGate, identificationGate;
+    recogniser->beforeEach = [&] { recognitionGate.wait(); };
+    beforeIdentifying = [&] { identificationGate.wait(); };
+    const auto finished = storeMeeting("Plan", {});
     open();
-    model->setSelection(SidebarItem{old});
-    pump();
+    app->setSelection(SidebarItem{finished});
+    updateWindow();
     EXPECT_EQ(status(), L::shortDate(state().meeting->startedAt) + " · 30 min");
 
     record();
-    pump();
+    updateWindow();
     EXPECT_EQ(status(), "Transcribing|00:00:00");
     others->speak();
     others->speak();
     waitFor([this] { return state().backlog.at(state().recording.meeting) == 2; });
-    pump();
+    updateWindow();
     EXPECT_EQ(status(), "Transcribing|00:00:00|" + L::backlog(2));
 
-    model->stopMeeting(AppModel::StopReason::manual);
-    loop.runDue();
-    QApplication::processEvents();
+    app->stopMeeting(AppModel::StopReason::manual);
+    refresh();
     EXPECT_EQ(status(), L::stopping() + "|" + L::backlog(2));
-    recognising.finish();
+    recognitionGate.open();
     waitFor([this] { return !state().identifyingSpeakers.empty(); });
-    loop.runDue();
-    QApplication::processEvents();
+    refresh();
     EXPECT_EQ(status(), L::identifyingSpeakers());
-    finding.finish();
-    pump();
+    identificationGate.open();
+    updateWindow();
     EXPECT_EQ(status(), L::shortDate(state().meeting->startedAt) + " · 0 min");
 }
 

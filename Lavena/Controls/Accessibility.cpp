@@ -1,4 +1,4 @@
-#include "Lavena/Controls/TextColumnAccessibility.h"
+#include "Lavena/Controls/Accessibility.h"
 
 #include "Lavena/Controls/TextColumn.h"
 
@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <map>
+#include <mutex>
 
 namespace lavena {
 
@@ -27,7 +28,7 @@ public:
     QAccessible::Role role() const override { return QAccessible::ListItem; }
     void setText(QAccessible::Text, const QString&) override {}
     QString text(QAccessible::Text text) const override {
-        return text == QAccessible::Name && isValid() ? column_.spoken(index_) : QString();
+        return text == QAccessible::Name && isValid() ? column_.screenReaderText(index_) : QString();
     }
     QRect rect() const override {
         if (!isVisible()) return {};
@@ -60,7 +61,7 @@ public:
     int childCount() const override { return int(column_.count()); }
     QAccessibleInterface* child(int index) const override {
         if (index < 0 || index >= childCount()) return nullptr;
-        if (QWidget* rowWidget = column_.widgetOf(std::size_t(index)))
+        if (QWidget* rowWidget = column_.widgetOrNull(std::size_t(index)))
             return QAccessible::queryAccessibleInterface(rowWidget);
         const auto [row, isNew] = rows_.try_emplace(index, 0);
         if (isNew)
@@ -68,6 +69,7 @@ public:
                 QAccessible::registerAccessibleInterface(new AccessibleRow(column_, std::size_t(index)));
         return QAccessible::accessibleInterface(row->second);
     }
+    /// Knows only text rows. Qt takes the viewport, not this list, for the parent of a row's widget.
     int indexOfChild(const QAccessibleInterface* child) const override {
         for (const auto& [index, id] : rows_)
             if (QAccessible::accessibleInterface(id) == child) return index;
@@ -85,8 +87,7 @@ private:
     mutable std::map<int, QAccessible::Id> rows_; ///< Qt's ids of the text rows, by index, once they are used
 };
 
-/// Returns whether the widget is a group of buttons of which only one can be chosen. The name of such a
-/// widget says what they choose.
+/// Returns whether the widget is a group of buttons of which only one can be chosen.
 bool hasExclusiveButtons(const QWidget& widget) {
     const auto* first = widget.findChild<QAbstractButton*>(QString(), Qt::FindDirectChildrenOnly);
     return first && first->autoExclusive();
@@ -94,19 +95,19 @@ bool hasExclusiveButtons(const QWidget& widget) {
 
 } // namespace
 
-void installTextColumnAccessibility() {
-    static const bool isInstalled = [] {
+void installAccessibility() {
+    static std::once_flag isInstalled;
+    std::call_once(isInstalled, [] {
         QAccessible::installFactory([](const QString&, QObject* object) -> QAccessibleInterface* {
             if (auto* column = dynamic_cast<TextColumn*>(object)) return new AccessibleColumn(*column);
-            // Screen readers read out the name of a group, but not that of a plain widget.
+            // Screen readers read out the name of a group, which says what the user chooses there. They don't
+            // read out that of a plain widget.
             auto* widget = qobject_cast<QWidget*>(object);
             return widget && hasExclusiveButtons(*widget)
                        ? new QAccessibleWidget(widget, QAccessible::Grouping)
                        : nullptr;
         });
-        return true;
-    }();
-    (void)isInstalled;
+    });
 }
 
 } // namespace lavena

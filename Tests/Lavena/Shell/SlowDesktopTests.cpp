@@ -19,14 +19,17 @@ using testing::HasSubstr;
 
 namespace {
 
-/// A user's desktop on which the real program runs. The test operates and reads it by names and texts alone.
-class SlowDayTests : public testing::Test {
+/// The real program on a private desktop, with a display, sound and a panel. The tests operate its windows as
+/// a blind user does, by names and texts alone. They are slow because calls take as long as real ones.
+class SlowDesktopTests : public testing::Test {
 protected:
-    SlowDayTests() {
+    SlowDesktopTests() {
         platform::files::write(lavena.data / "settings.json", R"({"speechModel": "mini", "language": "en",
             "onboardingDone": true, "autoRecord": true, "allowLocalPrograms": true, "chatEngine": "claude-code"})");
-        test::program(lavena.home / ".local/bin/claude", "cat >" + asked.string() + R"(
+        // An AI program that answers every question in the same way.
+        test::program(lavena.home / ".local/bin/claude", "cat >" + receivedQuestion.string() + R"(
 echo '{"type":"stream_event","event":{"type":"content_block_delta","delta":{"type":"text_delta","text":"Five days."}}}')");
+        // XDG_RUNTIME_DIR must be closed to other users.
         std::filesystem::permissions(lavena.home.path(), std::filesystem::perms::owner_all);
         lavena.environment = {{"QT_LINUX_ACCESSIBILITY_ALWAYS_ON", "1"},
                               {"XDG_RUNTIME_DIR", lavena.home.path().string()},
@@ -53,6 +56,16 @@ echo '{"type":"stream_event","event":{"type":"content_block_delta","delta":{"typ
         });
         return program;
     }
+    /// Lets Zoom use the microphone, as in a call. The call ends with the returned program.
+    std::unique_ptr<test::PrivateSoundServer::Program> startCall() { return sound.record("zoom"); }
+    static std::string errors(ChildProcess& program) {
+        std::string text(10'000, 0);
+        text.resize(program.readErrors(text.data(), text.size()));
+        return text;
+    }
+    static std::vector<float> recordedMeeting() {
+        return lavena::AudioFileReader::samples(test::resources() / "voices-mini/meetings/meeting1.flac");
+    }
 
     std::optional<test::VirtualDisplay> display{std::in_place};
     const test::PrivateSessionBus bus;
@@ -61,21 +74,19 @@ echo '{"type":"stream_event","event":{"type":"content_block_delta","delta":{"typ
     const test::ScreenReader reader;
     test::Panel panel;
     test::InstalledProgram lavena{LAVENA};
-    const platform::Path asked = lavena.home / "asked";
+    const platform::Path receivedQuestion = lavena.home / "question"; ///< what the AI program was sent
 };
 
-TEST_F(SlowDayTests, TranscribesACallAnswersAQuestionAndKeepsTheTranscript) {
+TEST_F(SlowDesktopTests, TranscribesACallAnswersAQuestionAndKeepsTheTranscript) {
     const auto microphone = sound.plugInMicrophone("desk", 16'000);
     auto program = start();
     EXPECT_EQ(panel.toolTip(), "Lavena");
 
     {
-        const auto call = sound.record("zoom");
+        const auto call = startCall();
         waitForText("Stop transcription");
         EXPECT_TRUE(panel.menu().contains("Stop transcription"));
-        const auto voices = sound.play(
-            lavena::AudioFileReader::samples(test::resources() / "voices-mini/meetings/meeting1.flac"),
-            16'000, "zoom");
+        const auto voices = sound.play(recordedMeeting(), 16'000, "zoom");
         waitForText("We have five days.");
         microphone->feed(
             lavena::AudioFileReader::samples(test::resources() / "speech-mini/speech/en-report.wav"));
@@ -84,13 +95,12 @@ TEST_F(SlowDayTests, TranscribesACallAnswersAQuestionAndKeepsTheTranscript) {
     }
     waitForText("Start transcription");
     waitForText("Speaker 2");
-    const std::string seen = reader.text();
-    EXPECT_THAT(seen, AllOf(HasSubstr("Speaker 1"), HasSubstr("Me")));
+    EXPECT_THAT(reader.text(), AllOf(HasSubstr("Speaker 1"), HasSubstr("Me")));
 
     EXPECT_TRUE(reader.type("Ask a question about the meeting", "How long do we have?"));
     EXPECT_TRUE(reader.press("Send"));
     waitForText("Five days.\n");
-    EXPECT_THAT(platform::files::read(asked),
+    EXPECT_THAT(platform::files::read(receivedQuestion),
                 AllOf(HasSubstr("We have five days."), HasSubstr("How long do we have?")));
 
     panel.choose("Quit Lavena");
@@ -102,57 +112,59 @@ TEST_F(SlowDayTests, TranscribesACallAnswersAQuestionAndKeepsTheTranscript) {
                 AllOf(HasSubstr("We have five days."), HasSubstr("Please finish the report next week.")));
 }
 
-/// Some desktops remove the display at the end of a session. KDE's may only have crashed, and come back.
-TEST_F(SlowDayTests, KeepsTheTranscriptWhenTheDisplayIsLost) {
-    lavena.environment["XDG_CURRENT_DESKTOP"] = "GNOME"; // GTK loses the display there as well
+/// Some desktops remove the display at the end of a session. On KDE, the display server may also have
+/// crashed. A new one then follows, so Lavena starts again.
+TEST_F(SlowDesktopTests, KeepsTheTranscriptWhenTheDisplayIsLost) {
+    // The worst of two desktops: GNOME's GTK ends a program that has lost its display. KDE sets the variable
+    // that makes Lavena start again.
+    lavena.environment["XDG_CURRENT_DESKTOP"] = "GNOME";
     lavena.environment["QT_WAYLAND_RECONNECT"] = "1";
     const auto microphone = sound.plugInMicrophone("desk", 16'000);
     const auto program = start();
-    const auto call = sound.record("zoom");
+    const auto call = startCall();
     waitForText("Stop transcription");
-    auto voices = lavena::AudioFileReader::samples(test::resources() / "voices-mini/meetings/meeting1.flac");
-    voices.resize(11 * 16'000);
+    auto voices = recordedMeeting();
+    voices.resize(11 * 16'000); // the display is lost in the middle of the meeting
     sound.play(voices, 16'000, "zoom")->wait();
     display.reset();
     EXPECT_EQ(program->waitFor(60), (ChildProcess::Exit{1, 0}));
-    std::string errors(10'000, 0);
-    errors.resize(program->readErrors(errors.data(), errors.size()));
-    EXPECT_THAT(errors, HasSubstr("Lavena needs a display.")) << "it looks for the next one";
+    EXPECT_THAT(errors(*program), HasSubstr("Lavena needs a display."))
+        << "Lavena must have started again, which fails without a new display";
 
     lavena::TranscriptStore store(lavena.data / "lavena.sqlite");
     const auto meeting = store.meetings(1).at(0);
     EXPECT_TRUE(meeting.endedAt);
     std::string said;
     for (const auto& segment : store.segments(meeting.id)) said += segment.text + " ";
-    EXPECT_THAT(said, HasSubstr("Please call Peter")); // the last words
+    EXPECT_THAT(said, HasSubstr("Please call Peter")); // the last words before the loss
 }
 
-/// After logging out of KDE and in again, the user has another display before the program has ended.
-TEST_F(SlowDayTests, DoesNotRestartIfTheDisplayIsLostWhileQuitting) {
-    lavena.environment["QT_WAYLAND_RECONNECT"] = "1";
+/// If Lavena started again now, it would come back on its own when the user logs in the next time.
+TEST_F(SlowDesktopTests, DoesNotRestartIfTheDisplayIsLostWhileQuitting) {
+    lavena.environment["QT_WAYLAND_RECONNECT"] = "1"; // usually makes Lavena start again
     const auto microphone = sound.plugInMicrophone("desk", 16'000);
     const auto program = start();
-    const auto call = sound.record("zoom");
+    const auto call = startCall();
     waitForText("Stop transcription");
-    lavena::Database disk(lavena.data / "lavena.sqlite", false);
-    disk.execute("PRAGMA busy_timeout=60000; BEGIN IMMEDIATE"); // delays the end by seconds
+    // Another program writes to the database, so Lavena has to wait before it can save everything and end.
+    lavena::Database otherProgram(lavena.data / "lavena.sqlite", /*readOnly=*/false);
+    otherProgram.execute("PRAGMA busy_timeout=60000; BEGIN IMMEDIATE");
     panel.choose("Quit Lavena");
     waitFor("the question", [&] { return reader.press("Stop and quit"); });
     waitForText("Finishing transcription");
     display.reset();
-    disk.execute("COMMIT");
+    otherProgram.execute("COMMIT");
     EXPECT_TRUE(program->waitFor(60));
-    std::string errors(10'000, 0);
-    errors.resize(program->readErrors(errors.data(), errors.size()));
-    EXPECT_THAT(errors, testing::Not(HasSubstr("Lavena needs a display.")));
+    // If it had started again, it would have failed with this message.
+    EXPECT_THAT(errors(*program), testing::Not(HasSubstr("Lavena needs a display.")));
 }
 
-/// Otherwise, Lavena would quit after the call, although the session goes on.
-TEST_F(SlowDayTests, CancelledLogoutClosesTheQuestion) {
+/// If the user cancels the logout, Lavena mustn't quit any more, and so needs no answer.
+TEST_F(SlowDesktopTests, CancelledLogoutClosesTheQuestion) {
     test::PrivateSessionManager manager;
     const auto microphone = sound.plugInMicrophone("desk", 16'000);
     const auto program = start();
-    const auto call = sound.record("zoom");
+    const auto call = startCall();
     waitForText("Stop transcription");
     manager.send("end");
     waitForText("Stop and quit");

@@ -129,7 +129,8 @@ private:
 
     /// Whether the second prediction can reuse results of the first.
     bool canReuseResults(const MLFeatureProvider& first, const MLFeatureProvider& second) const {
-        const auto& relevantInputs = planFor(inputsFrom(first))->plan().inputsOfCachedResults();
+        const std::shared_ptr<PreparedPlan> prepared = planFor(inputsFrom(first));
+        const auto& relevantInputs = prepared->plan().inputsOfCachedResults();
         return !relevantInputs.empty() && std::ranges::all_of(relevantInputs, [&](std::size_t input) {
             const auto a = first.multiArray(inputs_[input].name), b = second.multiArray(inputs_[input].name);
             return a && b && a->dataPointer() == b->dataPointer();

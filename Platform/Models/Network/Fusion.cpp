@@ -257,6 +257,7 @@ private:
                                  .reshape = reshape};
         const Shape whole = shapeOf(update.cache);
         if (whole.empty() || std::ranges::count(whole, ValueType::unknown) > 0) return std::nullopt;
+        if (whole.back() == 0) return std::nullopt; // there is no column that the newest one could replace
         // There must be one factor for each column, and the newest column must have one number for each row.
         Shape row(whole.size(), 1), column = whole;
         row.back() = whole.back();

@@ -105,7 +105,8 @@ void moveIntoPlace(const Path& repository, const NewFiles& newFiles) {
         files::replace(*temporaryPath, *destination);
     }
     for (const auto& [name, newFile] : newFiles)
-        writeDownloadMetadata(newFile.commitHash, newFile.etag, recordFile(repository, name));
+        if (files::joinedSafely(repository, name))
+            writeDownloadMetadata(newFile.commitHash, newFile.etag, recordFile(repository, name));
 }
 
 NewFiles pendingFiles(const Path& repository, const std::string& folder) {

@@ -220,9 +220,11 @@ TEST_F(HubApiTest, FinishesAnInterruptedUpdateOffline) {
     files::write(inLocalCopy(temporaryB), "b2");
     localCopy::setPendingFiles(inLocalCopy(""), "model",
                                {{"model/a", {temporaryA, otherCommit, sha256("a2")}},
-                                {"model/b", {temporaryB, otherCommit, sha256("b2")}}});
+                                {"model/b", {temporaryB, otherCommit, sha256("b2")}},
+                                {"../../../../outside", {temporaryB, otherCommit, sha256("b2")}}});
     EXPECT_EQ(offlineFailure(), "");
     EXPECT_EQ(contentOf("model/a") + contentOf("model/b"), "a2b2");
+    EXPECT_FALSE(files::exists(inLocalCopy("../outside.metadata"))) << "a damaged list can't lead out";
     EXPECT_FALSE(files::exists(inLocalCopy("model/.incomplete"))) << "the list of pending files";
 }
 

@@ -85,7 +85,7 @@ std::optional<Path> packagedModel(const Path& location) {
     } catch (const JsonError& error) {
         throw MLModelError(Reason::damaged, "\"" + manifest.string() + "\": " + error.what());
     } catch (const FileError& error) {
-        throw MLModelError(Reason::missing, error.what());
+        throwUnreadable(error);
     }
 }
 
@@ -96,7 +96,7 @@ CompiledTexts compile(const Path& modelFile) {
         try {
             return MemoryMap(modelFile);
         } catch (const FileError& error) {
-            throw MLModelError(Reason::missing, error.what());
+            throwUnreadable(error);
         }
     }();
     const Message model(file.text());

@@ -177,13 +177,17 @@ TEST(DamagedModels, RunningOutOfFileHandlesIsNotReportedAsDamage) {
     rlimit usual{};
     ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &usual), 0);
     const rlimit noFiles{0, usual.rlim_max};
-    ::setrlimit(RLIMIT_NOFILE, &noFiles);
-    std::optional<MLModelError::Reason> reason;
-    try {
-        MLModel(test::resources() / "voices-mini/speaker-diarization/FBank.mlmodelc");
-    } catch (const MLModelError& error) {
-        reason = error.reason;
+    const Path package = test::testData() / "Platform/Models/Converted/branches/branches.mlpackage";
+    for (const Path& model : {test::resources() / "voices-mini/speaker-diarization/FBank.mlmodelc", package,
+                              package / "Data/com.apple.CoreML/model.mlmodel"}) {
+        ::setrlimit(RLIMIT_NOFILE, &noFiles);
+        std::optional<MLModelError::Reason> reason;
+        try {
+            MLModel{model};
+        } catch (const MLModelError& error) {
+            reason = error.reason;
+        }
+        ::setrlimit(RLIMIT_NOFILE, &usual);
+        EXPECT_EQ(reason, MLModelError::Reason::unsupported) << "the reason if a fresh copy won't help";
     }
-    ::setrlimit(RLIMIT_NOFILE, &usual);
-    EXPECT_EQ(reason, MLModelError::Reason::unsupported) << "the reason if a fresh copy won't help";
 }

@@ -3,8 +3,8 @@
 #include "VantorAudio/Vocabulary/ContextBiasingConstants.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
-#include <optional>
 #include <utility>
 
 namespace vantor::CtcDPAlgorithm {
@@ -19,9 +19,12 @@ struct State {
     int start = 0, end = 0;
 };
 
-/// Returns the score of a token in a frame, or `fallback` if the model doesn't have this token.
+/// Returns the score of a token in a frame, or `fallback` if the model doesn't have this token. No token fits
+/// a frame for which the model returned NaN.
 float emission(const std::vector<float>& row, int token, float fallback) {
-    return token >= 0 && std::size_t(token) < row.size() ? row[std::size_t(token)] : fallback;
+    if (token < 0 || std::size_t(token) >= row.size()) return fallback;
+    const float score = row[std::size_t(token)];
+    return std::isnan(score) ? noPathScore : score;
 }
 
 } // namespace
@@ -88,17 +91,13 @@ std::vector<Match> ctcWordSpotMultiple(CtcRows logProbs, std::span<const int> to
     };
 
     std::vector<Match> matches;
-    std::optional<Match> best;
     for (std::size_t boundary = first; boundary < end; ++boundary) {
         const Match match = matchAt(boundary);
         const float before = boundary == first ? noPathScore : matchAt(boundary - 1).score;
         const float after = boundary + 1 == end ? noPathScore : matchAt(boundary + 1).score;
         // The term fits where its score is greatest. Of equal scores in a row, the last one counts.
         if (before <= match.score && after < match.score && match.score >= minScore) matches.push_back(match);
-        if (match.score > (best ? best->score : noPathScore)) best = match;
     }
-    // A NaN after the best place hides it from the search above.
-    if (matches.empty() && best && best->score >= minScore) matches.push_back(*best);
     if (!mergeOverlap) return matches;
 
     std::ranges::stable_sort(matches, {}, &Match::startFrame);

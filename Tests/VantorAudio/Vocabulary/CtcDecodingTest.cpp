@@ -24,12 +24,15 @@ constexpr int a = 0, b = 1, blank = 2, any = -1;
 const TokenPieces pieces{{a, "▁a"}, {b, "b"}};
 
 /// Returns one frame per letter: 'a', 'b', or '-' for the blank. Its token is certain, the others are almost
-/// impossible.
+/// impossible. For '?', the frame only has NaN.
 CtcLogProbs spelled(const std::string& tokens) {
     CtcLogProbs rows;
     for (const char token : tokens) {
         rows.push_back({-20, -20, -20});
-        rows.back()[std::string("ab-").find(token)] = 0;
+        if (token == '?')
+            rows.back() = {NAN, NAN, NAN};
+        else
+            rows.back()[std::string("ab-").find(token)] = 0;
     }
     return rows;
 }
@@ -51,6 +54,7 @@ TEST(CtcDPAlgorithm, FindsTermsByTheRulesOfCtc) {
         {"-aa-", {a, a}, {}},            // so this is one "a"
         {"-a-a-", {a, a}, {{0, 1, 4}}},
         {"a-b--ab-", {a, b}, {{0, 0, 3}, {0, 5, 7}}},
+        {"ab?ab-a?b", {a, b}, {{0, 0, 2}, {0, 3, 5}}}, // only the model's unusable frames are lost
         {"a-b", {a, any, b}, {{0, 0, 3}}},
         {"ab", {a, any, b}, {}}, // the wildcard needs a frame
         {"a", {a, b}, {}},

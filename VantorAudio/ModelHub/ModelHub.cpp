@@ -440,15 +440,17 @@ void clearCache(Repo repo, const Path& directory) {
 }
 
 void clearAllCaches() {
+    bool hasFailed = false;
     for (const Path& folder : {MLModelConfigurationUtils::defaultModelsDirectory(),
                                platform::folders::home() / ".cache" / "vantoraudio"}) {
         try {
             files::remove(folder);
         } catch (const platform::FileError& error) {
             logger().warning(error.what()); // the other folder may still be removable
+            hasFailed = true;
         }
     }
-    logger().info("All model caches cleared");
+    if (!hasFailed) logger().info("All model caches cleared");
 }
 
 } // namespace vantor::ModelHub

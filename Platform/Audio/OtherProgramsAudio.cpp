@@ -127,6 +127,7 @@ struct Output {
     /// quieter programs. It's normally 100 %. With flat volumes, an option of PulseAudio, the output gets the
     /// volume of its loudest program, and that program's samples are the unchanged ones.
     pa_volume_t fullScale = PA_VOLUME_NORM;
+    bool hasFlatVolumes = false;
     bool isPipeWire = false; ///< or else PulseAudio
 };
 
@@ -139,6 +140,7 @@ std::map<std::uint32_t, Output> outputsOf(SoundServer& server) {
         // With flat volumes, playbacks() raises the full scale from 0 to the volume of the loudest program.
         outputs[sink.index] = {.source = {sink.monitor_source_name, sink.sample_spec, sink.channel_map},
                                .fullScale = hasFlatVolumes ? PA_VOLUME_MUTED : PA_VOLUME_NORM,
+                               .hasFlatVolumes = hasFlatVolumes,
                                .isPipeWire = isPipeWire};
     });
     return outputs;
@@ -163,9 +165,8 @@ std::map<std::uint32_t, Playback> playbacks(SoundServer& server, std::map<std::u
             const auto program = programs.find(stream.client);
             if (output == outputs.end()) return;
             const pa_volume_t volume = pa_cvolume_max(&stream.volume);
-            // Only with flat volumes does the full scale depend on the programs; see outputsOf().
             pa_volume_t& fullScale = output->second.fullScale;
-            if (fullScale != PA_VOLUME_NORM) fullScale = std::max(fullScale, volume);
+            if (output->second.hasFlatVolumes) fullScale = std::max(fullScale, volume);
             // A stream that belongs to no program, or to a filter such as an equaliser, repeats what a
             // program plays into it. Recording both would double the sound.
             const bool repeats =

@@ -73,7 +73,7 @@ QtMessageHandler defaultMessageHandler;
 /// Qt would advise reinstalling the program, and abort.
 void exitWithoutDisplay(QtMsgType type, const QMessageLogContext& context, const QString& text) {
     if (type != QtFatalMsg) return defaultMessageHandler(type, context, text);
-    fmt::print(stderr, "Lavena needs a display. lavena-cli does without one.\n");
+    fmt::print(stderr, "Lavena needs a display. Without one, use lavena-cli.\n");
     std::_Exit(EXIT_FAILURE);
 }
 

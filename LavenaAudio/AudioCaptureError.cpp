@@ -8,15 +8,15 @@ std::string message(AudioCaptureError::Case kind, const std::string& reason) {
     using Case = AudioCaptureError::Case;
     switch (kind) {
     case Case::deviceChangeFailed:
-        return "Recording cannot go on with another microphone: " + reason;
+        return "Could not continue recording with another microphone: " + reason;
     case Case::engine:
-        return "Recording cannot begin: " + reason;
+        return "Could not start recording: " + reason;
     case Case::microphoneDenied:
-        return "The microphone may not be used.";
+        return "Microphone permission is missing.";
     case Case::noInputDevice:
-        return "There is no microphone.";
+        return "No microphone found.";
     case Case::noDisplay: // some systems record this sound along with a display's picture
-        return "The other programs' sound cannot be recorded.";
+        return "No system audio found to capture.";
     }
     return reason;
 }

@@ -30,8 +30,8 @@ void SpeakerAudioBuffer::append(std::span<const float> samples, std::int64_t pos
         isLossLogged_ = true;
         lock.unlock();
         platform::log(platform::LogLevel::warning, "local.lavena", "speakers",
-                      "Sound at " + std::to_string(position / sampleRate) +
-                          " s was not kept for telling the speakers apart; more may follow.");
+                      "Audio at " + std::to_string(position / sampleRate) +
+                          " s was not kept for speaker identification; later losses are not logged.");
         return;
     }
     for (std::int64_t at = 0; at < count;) {

@@ -88,7 +88,7 @@ bool MeetingDiarization::pass(bool final) {
         throw;
     } catch (const std::exception& error) {
         platform::log(platform::LogLevel::error, "local.lavena", "speakers",
-                      std::string(final ? "The last" : "A") + " speaker pass of meeting " +
+                      std::string(final ? "The last" : "A") + " speaker identification pass for meeting " +
                           std::to_string(meetingId_) + " failed: " + error.what());
         throw;
     }

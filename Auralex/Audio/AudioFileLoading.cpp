@@ -30,7 +30,7 @@ std::vector<float> AudioProcessor::loadAudioAsFloatArray(const Path& fromPath, c
                            std::string("Failed to read audio file: ") + error.what());
     }
     // The file is shorter than its header says.
-    if (reader.isTruncated()) Logging::error(fromPath.string(), "breaks off: it promises more sound");
+    if (reader.isTruncated()) Logging::error(fromPath.string(), "is truncated; its end is missing");
     Logging::logCurrentMemoryUsage("After loadAudio function");
     return samples;
 }

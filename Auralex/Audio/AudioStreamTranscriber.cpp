@@ -177,7 +177,7 @@ void AudioStreamTranscriber::startStreamTranscription() {
             const bool isLost = audioProcessor_->isRecordingLost();
             transcribeCurrentBuffer(); // even after a loss, because there may be new samples from before it
             if (isLost)
-                throw WhisperError(WhisperError::Case::audioProcessingFailed, "The recording has broken off");
+                throw WhisperError(WhisperError::Case::audioProcessingFailed, "Recording was interrupted");
         }
     } catch (const std::exception& error) {
         Logging::error(std::string("Error: ") + error.what());

@@ -71,7 +71,7 @@ struct IncrementalLoader {
             offset += deliveredCount;
         }
         // The file is shorter than its header says.
-        if (reader.isTruncated()) Logging::error(path.string(), "breaks off: it promises more sound");
+        if (reader.isTruncated()) Logging::error(path.string(), "is truncated; its end is missing");
     }
 
     void deliver(AudioChunk chunk) {

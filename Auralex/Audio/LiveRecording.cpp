@@ -89,7 +89,7 @@ struct AudioProcessor::Recorder {
     /// Ends the stream with an error, because the microphone has disappeared.
     void reportLoss(platform::Stream<std::vector<float>>& openStream) {
         const AudioError error(AudioError::Case::serverLost,
-                               "The microphone or the sound server has gone away.");
+                               "The connection to the microphone or the sound server was lost.");
         Logging::error(error.what());
         isMicrophoneLost = true;
         openStream.finish(std::make_exception_ptr(error));

@@ -10,7 +10,7 @@ VoiceActivityDetector::VoiceActivityDetector(int sampleRate, int frameLengthSamp
       frameLengthSamples(frameLengthSamples),
       frameOverlapSamples(frameOverlapSamples) {
     if (sampleRate < 1 || frameLengthSamples < 1 || frameOverlapSamples < 0)
-        throw std::invalid_argument("a voice detector without frames");
+        throw std::invalid_argument("VoiceActivityDetector: invalid sample rate, frame length or overlap");
 }
 
 std::vector<VoiceActivityDetector::Range>

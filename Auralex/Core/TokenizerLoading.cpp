@@ -100,7 +100,7 @@ loadTokenizer(ModelVariant variant, const std::optional<platform::Path>& tokeniz
     throw WhisperError(WhisperError::Case::tokenizerUnavailable,
                        mismatchedFolder
                            ? "The tokenizer in " + mismatchedFolder->string() + " belongs to another model"
-                           : "The model has a vocabulary of its own, and no usable tokenizer beside it");
+                           : "The model has its own vocabulary, but no usable tokenizer in its folder");
 }
 
 } // namespace auralex::ModelUtilities

@@ -89,7 +89,7 @@ DecodingOptions DecodingOptions::fromJson(const Json& json) {
         options.chunkingStrategy = auralex::chunkingStrategy(*text);
         if (!options.chunkingStrategy)
             throw JsonError(JsonError::Case::wrongType, "chunkingStrategy",
-                            "\"" + *text + "\" is no chunking strategy");
+                            "\"" + *text + "\" is not a chunking strategy");
     }
     return options;
 }

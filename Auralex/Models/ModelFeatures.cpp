@@ -63,7 +63,7 @@ std::optional<MLFeatureValue> TextDecoderInput::featureValue(const std::string& 
 
 MLMultiArray ModelOutput::required(const std::string& name) const {
     auto array = provider->multiArray(name);
-    if (!array) throw WhisperError(WhisperError::Case::modelsUnavailable, "The model gave no " + name);
+    if (!array) throw WhisperError(WhisperError::Case::modelsUnavailable, "The model produced no " + name);
     return std::move(*array);
 }
 

@@ -45,7 +45,7 @@ TokenLogProbs TokenLogProbs::fromJson(const Json& json) {
     for (const auto& [key, value] : *json.object()) {
         const auto token = platform::numbers::parseInteger(key);
         if (!token || !std::in_range<int>(*token))
-            throw JsonError(JsonError::Case::wrongType, key, key + " is no token");
+            throw JsonError(JsonError::Case::wrongType, key, key + " is not a token ID");
         result.set(static_cast<int>(*token), record.required<float>(key));
     }
     return result;

@@ -11,7 +11,7 @@ namespace auralex {
 /// gaps in memory or isn't in half precision.
 inline std::span<platform::Float16> scoresOf(const platform::MLMultiArray& logits) {
     if (!logits.isContiguous())
-        throw WhisperError(WhisperError::Case::decodingLogitsFailed, "The logits have gaps");
+        throw WhisperError(WhisperError::Case::decodingLogitsFailed, "The logits are not contiguous");
     return {logits.data<platform::Float16>(), static_cast<std::size_t>(logits.count())};
 }
 

@@ -55,7 +55,7 @@ public:
             // caller gets this report even if the transcription is cancelled.
             platform::Task<>(deliverReports, platform::Cancellation());
         } catch (const platform::Error& failure) {
-            Logging::error("No progress is told:", failure.what()); // the transcription works without it
+            Logging::error("Can't report progress:", failure.what()); // the transcription works without it
             hasReceiver_ = false;
         }
     }

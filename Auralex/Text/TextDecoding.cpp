@@ -40,7 +40,7 @@ void insertColumns(const MLMultiArray& cache, const MLMultiArray& newColumns, st
     const auto& newShape = newColumns.shape();
     requireThat(cacheShape.size() == 4 && newShape.size() == 4 && cacheShape[1] == newShape[1] &&
                     firstColumn >= 0 && firstColumn + newShape[3] <= cacheShape[3],
-                "The model's keys and values don't fit into the cache");
+                "The model's keys and values have the wrong shape for the cache");
     const std::int64_t height = newShape[1], count = newShape[3];
     const std::int64_t targetStep = cache.strides()[1], sourceStep = newColumns.strides()[1];
     for (std::int64_t i = 0; i < count; ++i) {
@@ -122,7 +122,7 @@ void TextDecoding::updateAlignmentWeights(const MLMultiArray& allWeights, const 
     const auto& shape = allWeights.shape();
     requireThat(shape.size() == 2 && newWeights.shape().size() == 2 && newWeights.shape()[1] == shape[1] &&
                     row >= 0 && row < shape[0],
-                "The model's alignment weights don't fit");
+                "The model's alignment weights have the wrong shape");
     Float16* const target = allWeights.data<Float16>() + row * allWeights.strides()[0];
     const Float16* const source = newWeights.data<Float16>();
     const std::int64_t targetStep = allWeights.strides()[1], sourceStep = newWeights.strides()[1];

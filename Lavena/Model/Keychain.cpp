@@ -47,7 +47,7 @@ bool Keychain::setAPIKey(std::string_view key) const {
     } catch (const platform::DesktopError& error) {
         // The log gets the reason, never the key.
         platform::log(platform::LogLevel::error, "local.lavena", "keychain",
-                      std::string("The key can't be changed: ") + error.what());
+                      std::string("Could not change the key in the keyring: ") + error.what());
         return false;
     }
 }

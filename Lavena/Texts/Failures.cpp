@@ -71,7 +71,7 @@ std::string sentence(const ClaudeError& error) {
             return translated(
                 {"Claude zużył limit tokenów, zanim zaczął odpowiadać. Zapytaj o mniej albo wybierz "
                  "niższy poziom analizy w Konfiguracji.",
-                 "Claude reached the limit of tokens before it began to answer. Ask for less, or choose "
+                 "Claude reached the token limit before it began to answer. Ask for less, or choose "
                  "a lower response depth in Setup."});
         return filled({"Błąd podczas odpowiedzi: {}", "Error while answering: {}"}, error.message);
     case ClaudeError::Case::refusal:

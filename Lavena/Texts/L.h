@@ -326,7 +326,7 @@ inline constexpr Text stalePermissionQuestion{
 inline constexpr Text stalePermissionHint{
     "Lavena ma już zgodę w Ustawieniach systemowych, a tu nadal widać jej brak? Odbierz ją tam, nadaj "
     "ponownie i uruchom Lavenę ponownie.",
-    "Lavena already has permission in System Settings but it is still missing here? Take it away there, "
+    "Lavena already has permission in System Settings but it is still missing here? Revoke it there, "
     "grant it again and restart Lavena.",
 };
 inline constexpr Text backgroundSection{"Działanie w tle", "Background"};

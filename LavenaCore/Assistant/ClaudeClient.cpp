@@ -114,7 +114,7 @@ StreamAccumulator sendOnce(platform::HttpRequest request, std::string_view apiKe
 
     if (!answer.finished()) throw ClaudeError::invalidResponse("stream ended before message_stop");
     if (!answer.isRefusal() && platform::text::trimmed(answer.text(), Space::blanksAndBreaks).empty())
-        throw answer.isCutOff() ? ClaudeError::stream("max_tokens", "no text within the limit")
+        throw answer.isCutOff() ? ClaudeError::stream("max_tokens", "no text within the token limit")
                                 : ClaudeError::invalidResponse("no text in the answer");
     return answer;
 }

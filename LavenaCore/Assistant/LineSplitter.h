@@ -13,7 +13,7 @@ namespace lavena {
 /// Thrown if a line, or a JSON document that CLIOutputParser reads, exceeds LineSplitter::maxLineBytes.
 class LineTooLong : public platform::Error {
 public:
-    LineTooLong() : Error("A line without end.") {}
+    LineTooLong() : Error("A line is too long.") {}
 };
 
 /// Splits a stream of bytes into lines, and repairs invalid UTF-8 in them. Not thread-safe.

@@ -418,7 +418,7 @@ MeetingSpeakers TranscriptStore::speakers(std::int64_t meetingId, const std::vec
     try {
         return readSpeakers(meetingId, onlySegments);
     } catch (const StoreError& error) {
-        logFailure("No speakers of meeting " + std::to_string(meetingId), error);
+        logFailure("Could not read the speakers of meeting " + std::to_string(meetingId), error);
         return {};
     }
 }
@@ -431,7 +431,7 @@ std::set<std::int64_t> TranscriptStore::diarizedMeetingIds() {
         while (statement.step()) ids.insert(statement.integer(0));
         return ids;
     } catch (const StoreError& error) {
-        logFailure("No diarized meetings", error);
+        logFailure("Could not read the list of diarized meetings", error);
         return {}; // as if there were none
     }
 }

@@ -52,13 +52,13 @@ public:
         const int channels = atEnd_ ? parameters->ch_layout.nb_channels : block_->ch_layout.nb_channels;
         processingFormat_ = AVAudioFormat::standard(rate, std::max(channels, 0));
         if (!processingFormat_.isValid())
-            throw unsupported("no sound is like that: " + processingFormat_.description());
+            throw unsupported("unsupported format: " + processingFormat_.description());
         // An MP4 file may have its index at the end. A pipe can't be rewound, so the audio is gone when the
         // index arrives. The file then promises sound, but none can be decoded.
         const bool isPipe = format_->pb->seekable == 0;
         const bool isSoundMissing = atEnd_ && isTruncated();
         if (isPipe && isMp4(*format_->iformat) && isSoundMissing)
-            throw unsupported("this kind of file can't come through a pipe");
+            throw unsupported("this file format can't be read from a pipe");
         samples_.resize(processingFormat_.channelCount);
         if (!atEnd_) convertBlock();
     }
@@ -132,7 +132,7 @@ public:
 private:
     AudioError unsupported(const std::string& cause) const {
         return {AudioError::Case::fileUnsupported,
-                path_.string() + " cannot be read as sound: " + cause + "."};
+                path_.string() + " cannot be read as audio: " + cause + "."};
     }
 
     void open() {
@@ -151,15 +151,14 @@ private:
         input_.rethrowFailure();
         if (status < 0) {
             const bool lacksIndex = kind && isMp4(*kind); // which is often at the end of an MP4 file
-            throw unsupported(lacksIndex ? "it breaks off before its end, which tells where the sound lies"
-                                         : "no known kind of sound file");
+            throw unsupported(lacksIndex ? "it is truncated, and the index at its end is missing"
+                                         : "unknown file format");
         }
 
         const AVCodec* codec = nullptr;
         stream_ = av_find_best_stream(format, AVMEDIA_TYPE_AUDIO, -1, -1, &codec, 0);
-        if (stream_ == AVERROR_DECODER_NOT_FOUND)
-            throw unsupported("its sound is in a form that this machine cannot decode");
-        if (stream_ < 0) throw unsupported("there is no sound in it");
+        if (stream_ == AVERROR_DECODER_NOT_FOUND) throw unsupported("its audio codec is not supported");
+        if (stream_ < 0) throw unsupported("it contains no audio");
         for (unsigned index = 0; index < format->nb_streams; ++index) {
             if (static_cast<int>(index) != stream_) format->streams[index]->discard = AVDISCARD_ALL;
         }
@@ -170,7 +169,7 @@ private:
             codec_->pkt_timebase = format->streams[stream_]->time_base;
             status = avcodec_open2(codec_.get(), codec, nullptr);
         }
-        if (status < 0) throw unsupported("its sound is damaged");
+        if (status < 0) throw unsupported("its audio is corrupt");
         packet_.reset(av_packet_alloc());
         block_.reset(av_frame_alloc());
     }
@@ -317,7 +316,7 @@ bool AVAudioFile::isTruncated() const { return decoder_->isTruncated(); }
 void AVAudioFile::read(AVAudioPCMBuffer& buffer, std::size_t frameCount) {
     if (buffer.format() != processingFormat()) {
         throw AudioError(AudioError::Case::formatUnsupported,
-                         "The buffer has not the file's processing format.");
+                         "The buffer's format differs from the file's processing format.");
     }
     const std::size_t wanted = std::min(frameCount, buffer.frameCapacity());
     std::size_t filled = 0;

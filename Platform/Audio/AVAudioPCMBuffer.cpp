@@ -23,11 +23,10 @@ AVAudioPCMBuffer::AVAudioPCMBuffer(const AVAudioFormat& format, std::size_t fram
     : format_(format), frameCapacity_(frameCapacity) {
     if (!format.isValid()) {
         throw AudioError(AudioError::Case::formatUnsupported,
-                         "No audio buffer has this format: " + format.description());
+                         "Unsupported audio format: " + format.description());
     }
     if (frameCapacity > samples_.max_size() / format.channelCount) {
-        throw AudioError(AudioError::Case::formatUnsupported,
-                         "An audio buffer of this length doesn't fit into memory.");
+        throw AudioError(AudioError::Case::formatUnsupported, "The audio buffer is too large.");
     }
     samples_.resize(frameCapacity * format.channelCount);
 }

@@ -83,7 +83,7 @@ std::size_t FileInput::read(std::uint8_t* buffer, std::size_t size) {
         if (count < 0 && errno != EAGAIN && errno != EINTR) throw unreadable(path_, errno);
         if (count == 0 && position_ < size_)
             throw AudioError(AudioError::Case::fileUnreadable,
-                             path_.string() + " was cut while it was read.");
+                             path_.string() + " was truncated while it was being read.");
         const bool isPipe = size_ < 0;
         if (count == 0 && (!isPipe || position_ > 0)) return 0;
 
@@ -92,7 +92,8 @@ std::size_t FileInput::read(std::uint8_t* buffer, std::size_t size) {
         pollfd pipe{file_.get(), POLLIN, 0};
         if (poll(&pipe, 1, 100) > 0 && !(pipe.revents & POLLIN)) return 0;
         if (count == 0 && clocks::steadySeconds() - start > patience)
-            throw AudioError(AudioError::Case::fileUnreadable, "Nobody writes to " + path_.string() + ".");
+            throw AudioError(AudioError::Case::fileUnreadable,
+                             "No program is writing to the pipe " + path_.string() + ".");
     }
 }
 

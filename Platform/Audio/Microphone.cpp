@@ -48,7 +48,7 @@ struct Microphone::Recording {
 
     void open(std::optional<std::uint32_t> id) {
         const auto microphone = find(*server, id);
-        if (!microphone) throw AudioError(AudioError::Case::noInputDevice, "There is no microphone.");
+        if (!microphone) throw AudioError(AudioError::Case::noInputDevice, "No microphone found.");
         format = formatOf(*microphone);
         stream = std::make_unique<SoundStream>(
             server, "Microphone",

@@ -215,7 +215,8 @@ struct OtherProgramsAudio::Capture {
         while (waitForMoreSound(stop)) {
             const auto server = connection.get();
             if (!server && !connection.isRecovering()) {
-                onError(AudioError(AudioError::Case::serverLost, "The sound server has gone away."));
+                onError(
+                    AudioError(AudioError::Case::serverLost, "The connection to the sound server was lost."));
                 return;
             }
             // If the server doesn't answer, the mix waits here, and the missing sound arrives later.

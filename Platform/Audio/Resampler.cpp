@@ -40,7 +40,7 @@ std::vector<double> mixingMatrix(int from, int to) {
 }
 
 AudioError unsupported() {
-    return {AudioError::Case::formatUnsupported, "There is no conversion between these audio formats."};
+    return {AudioError::Case::formatUnsupported, "Conversion between these audio formats is not supported."};
 }
 
 } // namespace

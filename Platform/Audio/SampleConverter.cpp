@@ -18,7 +18,7 @@ constexpr std::size_t pieceLength = 1 << 14;
 int validRate(double rate) {
     if (!AVAudioFormat{rate, 1}.isValid()) {
         throw AudioError(AudioError::Case::formatUnsupported,
-                         "No sound has this format: " + AVAudioFormat{rate, 1}.description());
+                         "Unsupported audio format: " + AVAudioFormat{rate, 1}.description());
     }
     return static_cast<int>(std::lround(rate));
 }

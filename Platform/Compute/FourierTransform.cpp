@@ -22,7 +22,8 @@ struct RealFourierTransform::State {
 };
 
 RealFourierTransform::RealFourierTransform(int length) : length_(length) {
-    if (length <= 0 || length % 2 != 0) throw std::invalid_argument("Fourier transform length");
+    if (length <= 0 || length % 2 != 0)
+        throw std::invalid_argument("the length of a Fourier transform must be positive and even");
     state_ = std::make_unique<State>(length);
 }
 
@@ -33,13 +34,14 @@ RealFourierTransform& RealFourierTransform::operator=(RealFourierTransform&&) no
 void RealFourierTransform::transform(std::span<const float> samples,
                                      std::span<std::complex<float>> spectrum) {
     if (samples.size() != std::size_t(length_) || spectrum.size() != std::size_t(bins()))
-        throw std::invalid_argument("Fourier transform sizes");
+        throw std::invalid_argument("the Fourier transform got arrays of the wrong size");
     static_assert(sizeof(kiss_fft_cpx) == sizeof(std::complex<float>));
     kiss_fftr(state_->plan, samples.data(), reinterpret_cast<kiss_fft_cpx*>(spectrum.data()));
 }
 
 void RealFourierTransform::powerSpectrum(std::span<const float> samples, std::span<float> power) {
-    if (power.size() != std::size_t(bins())) throw std::invalid_argument("Fourier transform sizes");
+    if (power.size() != std::size_t(bins()))
+        throw std::invalid_argument("the Fourier transform got arrays of the wrong size");
     transform(samples, state_->spectrum);
     for (std::size_t bin = 0; bin < power.size(); ++bin) power[bin] = std::norm(state_->spectrum[bin]);
 }

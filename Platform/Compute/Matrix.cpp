@@ -18,14 +18,16 @@ Eigen::Map<EigenMatrix> view(Matrix<double>& matrix) {
 } // namespace
 
 Matrix<double> multiplyByTransposed(const Matrix<double>& a, const Matrix<double>& b) {
-    if (a.columns() != b.columns()) throw std::invalid_argument("matrix product sizes");
+    if (a.columns() != b.columns())
+        throw std::invalid_argument("the sizes of the matrices to multiply don't match");
     Matrix<double> product(a.rows(), b.rows());
     view(product).noalias() = view(a) * view(b).transpose();
     return product;
 }
 
 Matrix<double> multiplyTransposedBy(const Matrix<double>& a, const Matrix<double>& b) {
-    if (a.rows() != b.rows()) throw std::invalid_argument("matrix product sizes");
+    if (a.rows() != b.rows())
+        throw std::invalid_argument("the sizes of the matrices to multiply don't match");
     Matrix<double> product(a.columns(), b.columns());
     view(product).noalias() = view(a).transpose() * view(b);
     return product;

@@ -20,7 +20,8 @@ public:
     /// Takes ownership of the values. Throws std::invalid_argument unless there are rows x columns of them.
     Matrix(std::size_t rows, std::size_t columns, std::vector<T> values)
         : rows_(rows), columns_(columns), values_(std::move(values)) {
-        if (values_.size() != rows * columns) throw std::invalid_argument("matrix size");
+        if (values_.size() != rows * columns)
+            throw std::invalid_argument("the number of values doesn't match the size of the matrix");
     }
 
     /// Creates a matrix from rows in braces. Throws std::invalid_argument if they differ in length.
@@ -48,7 +49,7 @@ public:
     template<class U>
     void appendRow(std::span<U> row) {
         if (rows_ == 0) columns_ = row.size();
-        if (row.size() != columns_) throw std::invalid_argument("matrix row length");
+        if (row.size() != columns_) throw std::invalid_argument("the rows of the matrix differ in length");
         values_.insert(values_.end(), row.begin(), row.end());
         ++rows_;
     }

@@ -88,7 +88,7 @@ public:
         const int unlocked =
             secret_service_unlock_finish(service_.get(), result.get(), nullptr, failure.out());
         if (failure) fail(failure);
-        if (unlocked == 0) throw DesktopError(DesktopError::Case::locked, "Keyring: it stays locked");
+        if (unlocked == 0) throw DesktopError(DesktopError::Case::locked, "Keyring: it was not unlocked");
     }
 
     std::string read(SecretItem* item) {
@@ -98,7 +98,7 @@ public:
         Failure failure;
         if (!secret_item_load_secret_finish(item, result.get(), failure.out())) fail(failure);
         const Value value(secret_item_get_secret(item));
-        if (!value) throw DesktopError(DesktopError::Case::refused, "Keyring: no secret was given");
+        if (!value) throw DesktopError(DesktopError::Case::refused, "Keyring: it returned no secret");
         gsize length = 0;
         const char* text = secret_value_get(value.get(), &length);
         return {text, length};
@@ -128,7 +128,8 @@ private:
     Object<GAsyncResult> wait(double limitSeconds, const desktop::GioLoop::Start& start) {
         auto result = loop_.wait(limitSeconds, start);
         if (g_dbus_connection_is_closed(connection_.get()))
-            throw DesktopError(DesktopError::Case::unavailable, "Keyring: the session bus has gone away");
+            throw DesktopError(DesktopError::Case::unavailable,
+                               "Keyring: the connection to the session bus was lost");
         return result;
     }
 

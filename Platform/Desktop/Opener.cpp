@@ -40,7 +40,7 @@ void launch(const std::string& uri) {
     Failure failure;
     if (!g_app_info_launch_default_for_uri_finish(result.get(), failure.out()))
         throw DesktopError(DesktopError::Case::noProgram,
-                           "No program opens " + uri + ": " + failure.message());
+                           "No program can open " + uri + ": " + failure.message());
 }
 
 } // namespace
@@ -53,7 +53,7 @@ void SessionOpener::open(const Path& fileOrFolder) {
 void SessionOpener::openLink(std::string_view url) {
     constexpr std::array<std::string_view, 3> schemes{"https://", "http://", "mailto:"};
     if (std::none_of(schemes.begin(), schemes.end(), [&](auto scheme) { return url.starts_with(scheme); }))
-        throw DesktopError(DesktopError::Case::refused, "Not a link to open: " + std::string(url));
+        throw DesktopError(DesktopError::Case::refused, "Unsupported link: " + std::string(url));
     launch(std::string(url));
 }
 

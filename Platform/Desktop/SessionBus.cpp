@@ -65,7 +65,7 @@ Object<GAsyncResult> GioLoop::wait(double limitSeconds, const Start& start) {
         g_cancellable_cancel(cancellable.get());
         runUntil(clocks::steadySeconds() + 1, [] { return false; });
         checkCancellation();
-        throw DesktopError(DesktopError::Case::unavailable, "The session's service doesn't answer.");
+        throw DesktopError(DesktopError::Case::unavailable, "The desktop service doesn't respond.");
     }
     return std::move(*answer);
 }

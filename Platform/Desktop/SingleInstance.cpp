@@ -88,7 +88,7 @@ struct SingleInstance::State {
         unlink(path.c_str()); // left by a killed instance
         if (bind(listener.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
             ::listen(listener.get(), SOMAXCONN) != 0)
-            throw FileError("listen at", path, errno);
+            throw FileError("listen on", path, errno);
         stopEvent = Descriptor(eventfd(0, EFD_CLOEXEC));
         thread = std::thread([this] { answer(); });
     }

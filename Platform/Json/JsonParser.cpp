@@ -20,7 +20,7 @@ public:
     Json document() {
         Json result = firstValue();
         skipSpace();
-        if (at_ != text_.size()) fail("text follows the value");
+        if (at_ != text_.size()) fail("unexpected text after the value");
         return result;
     }
 
@@ -36,7 +36,7 @@ public:
 private:
     [[noreturn]] void fail(const std::string& what) const {
         throw JsonError(JsonError::Case::syntax, "",
-                        "No JSON: " + what + " (byte " + std::to_string(at_) + ")");
+                        "Invalid JSON: " + what + " (byte " + std::to_string(at_) + ")");
     }
 
     /// Returns the next byte, or NUL at the end, which no rule accepts.
@@ -142,7 +142,7 @@ private:
             result.append(text_, begin, at_ - begin);
             if (peek() == '"') break;
             if (peek() != '\\')
-                fail(at_ < text_.size() ? "a control character in a text" : "a text has no end");
+                fail(at_ < text_.size() ? "a control character in a string" : "a string is not terminated");
             ++at_; // the backslash
             escape(result);
             ++at_; // the escape's last character
@@ -177,17 +177,17 @@ private:
         case 'u':
             break;
         default:
-            fail("an unknown escape");
+            fail("an invalid escape sequence");
         }
         // Characters above U+FFFF are written as two escapes, a surrogate pair: "\ud83d\ude00" is U+1F600.
         char32_t codePoint = hexadecimal();
         if (codePoint >= 0xD800 && codePoint < 0xDC00 && text_.substr(at_ + 1).starts_with("\\u")) {
             at_ += 2;
             const char32_t low = hexadecimal();
-            if (low < 0xDC00 || low > 0xDFFF) fail("half a surrogate pair");
+            if (low < 0xDC00 || low > 0xDFFF) fail("an unpaired surrogate");
             codePoint = 0x10000 + ((codePoint - 0xD800) << 10) + (low - 0xDC00);
         }
-        if (codePoint >= 0xD800 && codePoint <= 0xDFFF) fail("half a surrogate pair");
+        if (codePoint >= 0xD800 && codePoint <= 0xDFFF) fail("an unpaired surrogate");
         utf8::append(result, codePoint);
     }
 
@@ -195,7 +195,8 @@ private:
         const std::string_view digits = text_.substr(at_ + 1, 4);
         std::uint32_t unit = 0;
         const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), unit, 16);
-        if (digits.size() != 4 || error != std::errc() || end != digits.data() + 4) fail("an unknown escape");
+        if (digits.size() != 4 || error != std::errc() || end != digits.data() + 4)
+            fail("an invalid escape sequence");
         at_ += 4;
         return unit;
     }

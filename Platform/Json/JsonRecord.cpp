@@ -31,45 +31,45 @@ struct Location {
 }
 
 void read(const Json& json, const Location& location, bool& value) {
-    if (!json.boolean()) fail(JsonError::Case::wrongType, location, "is no Boolean");
+    if (!json.boolean()) fail(JsonError::Case::wrongType, location, "is not a Boolean");
     value = *json.boolean();
 }
 
 void read(const Json& json, const Location& location, std::int64_t& value) {
     const auto whole = json.wholeNumber();
-    if (!whole) fail(JsonError::Case::wrongType, location, "is no whole number");
+    if (!whole) fail(JsonError::Case::wrongType, location, "is not an integer");
     value = *whole;
 }
 
 void read(const Json& json, const Location& location, int& value) {
     const auto whole = json.wholeNumber();
     if (!whole || !std::in_range<int>(*whole))
-        fail(JsonError::Case::wrongType, location, "is no whole number of 32 bits");
+        fail(JsonError::Case::wrongType, location, "is not a 32-bit integer");
     value = static_cast<int>(*whole);
 }
 
 void read(const Json& json, const Location& location, double& value) {
     const auto number = json.number();
-    if (!number) fail(JsonError::Case::wrongType, location, "is no number");
+    if (!number) fail(JsonError::Case::wrongType, location, "is not a number");
     value = *number;
 }
 
 void read(const Json& json, const Location& location, float& value) {
     const auto number = json.number();
     if (!number || !std::isfinite(static_cast<float>(*number)))
-        fail(JsonError::Case::wrongType, location, "is no number of 32 bits");
+        fail(JsonError::Case::wrongType, location, "is not a 32-bit floating-point number");
     value = static_cast<float>(*number);
 }
 
 void read(const Json& json, const Location& location, std::string& value) {
-    if (!json.string()) fail(JsonError::Case::wrongType, location, "is no text");
+    if (!json.string()) fail(JsonError::Case::wrongType, location, "is not a string");
     value = *json.string();
 }
 
 void read(const Json& json, const Location&, Json& value) { value = json; }
 
 const Json::Array& arrayAt(const Json& json, const Location& location) {
-    if (!json.array()) fail(JsonError::Case::wrongType, location, "is no array");
+    if (!json.array()) fail(JsonError::Case::wrongType, location, "is not an array");
     return *json.array();
 }
 
@@ -99,7 +99,7 @@ const Json& memberAt(const Json& object, const Location& location) {
 } // namespace
 
 JsonRecord::JsonRecord(const Json& object, std::string path) : object_(&object), path_(std::move(path)) {
-    if (!object.object()) fail(JsonError::Case::wrongType, {path_, ""}, "is no object");
+    if (!object.object()) fail(JsonError::Case::wrongType, {path_, ""}, "is not an object");
 }
 
 bool JsonRecord::has(std::string_view key) const { return object_->find(key) != nullptr; }

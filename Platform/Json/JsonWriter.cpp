@@ -35,7 +35,7 @@ public:
 private:
     void number(double value) {
         if (!std::isfinite(value))
-            throw JsonError(JsonError::Case::notFinite, "", "JSON has no " + numbers::toText(value));
+            throw JsonError(JsonError::Case::notFinite, "", "JSON can't represent " + numbers::toText(value));
         text += numbers::toText(value);
     }
 

@@ -34,8 +34,8 @@ public:
             if (array && backing != options.outputBackings.end()) {
                 if (array->shape() != backing->second.shape() ||
                     array->dataType() != backing->second.dataType())
-                    throw MLModelError(Reason::invalidInput,
-                                       "The backing of output \"" + name + "\" doesn't fit it.");
+                    throw MLModelError(Reason::invalidInput, "The backing array of output \"" + name +
+                                                                 "\" has the wrong shape or element type.");
                 if (array->dataPointer() != backing->second.dataPointer()) backing->second.copyFrom(*array);
                 value = backing->second;
             }

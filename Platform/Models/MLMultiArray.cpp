@@ -43,7 +43,7 @@ std::shared_ptr<void> allocate(std::int64_t bytes) {
     constexpr std::size_t alignment = 64;
     void* block = std::calloc(static_cast<std::size_t>(bytes) + alignment, 1);
     if (!block)
-        throw MLModelError(MLModelError::Reason::unsupported, "An array needs more memory than there is.");
+        throw MLModelError(MLModelError::Reason::unsupported, "There is not enough memory for an array.");
     const auto start = (reinterpret_cast<std::uintptr_t>(block) + alignment) / alignment * alignment;
     return {reinterpret_cast<void*>(start), [block](void*) { std::free(block); }};
 }
@@ -147,7 +147,7 @@ template<typename T>
 MLMultiArray arrayOf(Shape shape, const std::vector<T>& elements) {
     MLMultiArray array(std::move(shape), typeOf<T>());
     if (array.count() != static_cast<std::int64_t>(elements.size()))
-        refuse("The elements don't fill the array's shape.");
+        refuse("The number of elements doesn't match the array's shape.");
     if (!elements.empty()) std::memcpy(array.dataPointer(), elements.data(), elements.size() * sizeof(T));
     return array;
 }
@@ -180,7 +180,7 @@ struct MLMultiArray::Layout {
     std::shared_ptr<std::atomic<std::uint64_t>> fingerprint = nullptr;
 
     std::int64_t offset(std::int64_t position) const {
-        if (position < 0 || position >= count) refuse("An array was asked for an element outside.");
+        if (position < 0 || position >= count) refuse("An array index is out of range.");
         if (isContiguous) return position;
         std::int64_t result = 0;
         for (std::size_t i = shape.size(); i-- > 0;) {
@@ -191,11 +191,11 @@ struct MLMultiArray::Layout {
     }
 
     std::int64_t offset(std::initializer_list<std::int64_t> index) const {
-        if (index.size() != shape.size()) refuse("An array was asked for an element outside.");
+        if (index.size() != shape.size()) refuse("An array index is out of range.");
         std::int64_t result = 0;
         std::size_t i = 0;
         for (std::int64_t place : index) {
-            if (place < 0 || place >= shape[i]) refuse("An array was asked for an element outside.");
+            if (place < 0 || place >= shape[i]) refuse("An array index is out of range.");
             result += place * strides[i++];
         }
         return result;
@@ -255,7 +255,7 @@ const std::shared_ptr<void>& MLMultiArray::memory() const { return layout_->memo
 
 template<typename T>
 T* MLMultiArray::data() const {
-    if (layout_->dataType != typeOf<T>()) refuse("An array holds another element type than asked for.");
+    if (layout_->dataType != typeOf<T>()) refuse("An array has a different element type than requested.");
     return static_cast<T*>(layout_->memory.get());
 }
 template float* MLMultiArray::data<float>() const;
@@ -292,7 +292,7 @@ void MLMultiArray::fill(double value) const {
 }
 
 void MLMultiArray::copyFrom(const MLMultiArray& source) const {
-    if (source.count() != count()) refuse("An array can only take the elements of one as large.");
+    if (source.count() != count()) refuse("An array can only be copied to one of the same size.");
     if (!source.isContiguous() && source.shape() != shape()) return copyFrom(source.copy());
     // A contiguous source can be read as if it had the shape of this array.
     const Shape sourceStrides = source.isContiguous() ? denseStrides(shape()) : source.strides();

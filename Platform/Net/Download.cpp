@@ -128,7 +128,7 @@ private:
             const auto range = answer.contentRange();
             if (!range || range->first != offset_) {
                 partial_.clear();
-                throw DownloadFailure(Case::invalid, "server sent another range than asked for");
+                throw DownloadFailure(Case::invalid, "server sent a different range than requested");
             }
             if (answer.contentLength) announcedSize_ = offset_ + *answer.contentLength;
             if (range->total) announcedSize_ = range->total;
@@ -257,7 +257,7 @@ void Download::run() const {
         try {
             if (refusesWebPages) refuseWebPage(partialFile);
             if (content && !content->matches(partialFile, checkCancellation))
-                throw DownloadFailure(Case::content, "its content is not the published one");
+                throw DownloadFailure(Case::content, "checksum mismatch");
             return partial.complete();
         } catch (const DownloadFailure& failure) {
             partial.clear();

@@ -67,13 +67,13 @@ std::string describe(Case kind, std::string_view detail) {
         case Case::certificate:
             return "The server's certificate is not trusted.";
         case Case::badAddress:
-            return "The address is not usable.";
+            return "The address is invalid.";
         case Case::tooManyRedirects:
-            return "The server redirects without end.";
+            return "The server redirected too many times.";
         case Case::badAnswer:
-            return "The server's answer makes no sense.";
+            return "The server sent an invalid response.";
         case Case::proxy: // or isBlockedByNetwork(), perhaps because a token isn't valid
-            return "The network refused the connection, or the server a token.";
+            return "The network blocked the connection, or the server rejected the access token.";
         case Case::proxyMissing:
             return "The proxy was not found.";
         case Case::other:

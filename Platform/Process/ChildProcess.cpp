@@ -30,7 +30,7 @@ public:
     void open(Descriptor pipe) {
         pipe_ = std::move(pipe);
         wakeEvent_ = Descriptor(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
-        if (wakeEvent_.get() < 0) throw LaunchError("The system has no descriptor left.", errno);
+        if (wakeEvent_.get() < 0) throw LaunchError("The system has run out of file descriptors.", errno);
     }
     void close() { pipe_.close(); }
     void stop() {

@@ -18,7 +18,7 @@ struct Digest::State {
 
 Digest::Digest(Kind kind) : state_(std::make_unique<State>()) {
     if (!EVP_DigestInit_ex(state_->context, kind == Kind::sha1 ? EVP_sha1() : EVP_sha256(), nullptr))
-        throw Error("This system offers no such digest.");
+        throw Error("This system doesn't support the hash algorithm.");
 }
 Digest::Digest(Digest&&) noexcept = default;
 Digest& Digest::operator=(Digest&&) noexcept = default;

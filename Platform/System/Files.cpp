@@ -186,7 +186,7 @@ TemporaryPath copyBeside(const Path& from, const Path& to, mode_t permissionMask
         Path target = std::filesystem::canonical(folderOf(to), failure);
         const auto [difference, _] = std::ranges::mismatch(source, target);
         const bool isTargetInSource = difference == source.end();
-        if (!failure && isTargetInSource) fail("copy into itself", from, EINVAL);
+        if (!failure && isTargetInSource) fail("copy a folder into itself:", from, EINVAL);
     }
     TemporaryPath copy(unusedNameBeside(to));
     copyTree(from, copy.path(), permissionMask);
@@ -520,17 +520,17 @@ void File::write(const void* data, std::size_t size) {
 }
 
 void File::seek(std::uint64_t offset) {
-    if (lseek(descriptor_.get(), static_cast<off_t>(offset), SEEK_SET) < 0) fail("move within", path_);
+    if (lseek(descriptor_.get(), static_cast<off_t>(offset), SEEK_SET) < 0) fail("seek in", path_);
 }
 
 std::uint64_t File::size() const {
     struct stat status;
-    if (fstat(descriptor_.get(), &status) != 0) fail("look at", path_);
+    if (fstat(descriptor_.get(), &status) != 0) fail("get the size of", path_);
     return static_cast<std::uint64_t>(status.st_size);
 }
 
 void File::truncate(std::uint64_t size) {
-    if (ftruncate(descriptor_.get(), static_cast<off_t>(size)) != 0) fail("cut", path_);
+    if (ftruncate(descriptor_.get(), static_cast<off_t>(size)) != 0) fail("truncate", path_);
 }
 
 void File::flushToDisk() {

@@ -218,9 +218,7 @@ platform::Json HubApi::Repo::json() const {
 HubApi::Repo HubApi::Repo::fromJson(const platform::Json& json) {
     const platform::JsonRecord record(json);
     const auto type = repoType(record.required<std::string>("type"));
-    if (!type)
-        throw platform::JsonError(platform::JsonError::Case::wrongType, "type",
-                                  "type is no kind of repository");
+    if (!type) throw platform::JsonError(platform::JsonError::Case::wrongType, "type", "type is unknown");
     return {record.required<std::string>("id"), *type};
 }
 

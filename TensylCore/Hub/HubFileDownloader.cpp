@@ -70,7 +70,7 @@ Path HubFileDownloader::destination() const {
     const auto localFile = files::joinedSafely(hub.localRepoLocation(repo), relativeFilename);
     if (!localFile)
         throw EnvironmentError(EnvironmentError::Case::fileWriteError,
-                               "\"" + relativeFilename + "\" is no path inside the repository");
+                               "\"" + relativeFilename + "\" is not a path inside the repository");
     return *localFile;
 }
 

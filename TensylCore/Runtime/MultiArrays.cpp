@@ -71,7 +71,7 @@ MLMultiArray filled(MLMultiArray::Shape shape, MLMultiArrayDataType dataType, ML
 
 MLMultiArray from(const std::vector<std::int32_t>& numbers, std::size_t dimensionCount) {
     if (dimensionCount < 1)
-        throw MLModelError(MLModelError::Reason::invalidInput, "An array of numbers needs a dimension.");
+        throw MLModelError(MLModelError::Reason::invalidInput, "An array needs at least one dimension.");
     MLMultiArray::Shape shape(dimensionCount, 1); // all sizes are 1, except the last
     shape.back() = static_cast<std::int64_t>(numbers.size());
     return MLMultiArray::ofInts(shape, numbers);
@@ -93,11 +93,9 @@ void fill(const MLMultiArray& array, const std::vector<std::vector<std::int64_t>
 void fillLastDimension(const MLMultiArray& array, std::int64_t begin, std::int64_t end, double value) {
     const auto& shape = array.shape();
     if (shape.size() != 3 || shape[0] != 1 || shape[1] != 1)
-        throw MLModelError(MLModelError::Reason::invalidInput,
-                           "Only an array of the shape [1, 1, N] has one row.");
+        throw MLModelError(MLModelError::Reason::invalidInput, "The array must have the shape [1, 1, N].");
     if (begin < 0 || begin > end || end > shape[2])
-        throw MLModelError(MLModelError::Reason::invalidInput,
-                           "The range doesn't lie within the array's row.");
+        throw MLModelError(MLModelError::Reason::invalidInput, "The range is outside the array.");
     withElements(array, value, [&](auto* elements, auto newValue) {
         for (std::int64_t i = begin; i < end; ++i) elements[i * array.strides()[2]] = newValue;
     });

@@ -278,7 +278,7 @@ TEST_F(TranscriptionPipelineTests, ASourceThatFailsToStartEndsTheMeeting) {
     const auto good = std::make_shared<ManualSource>(Speaker::me);
     const auto bad = std::make_shared<ManualSource>(Speaker::others, [&] {
         good->speak();
-        throw platform::Error("no sound");
+        throw platform::Error("no audio");
     });
     const auto never = std::make_shared<ManualSource>(Speaker::others, [] { ADD_FAILURE(); });
     const auto meeting = pipeline(recogniseLoudness);
@@ -286,7 +286,7 @@ TEST_F(TranscriptionPipelineTests, ASourceThatFailsToStartEndsTheMeeting) {
         meeting->start({good, bad, never});
         ADD_FAILURE();
     } catch (const platform::Error& error) {
-        EXPECT_STREQ(error.what(), "no sound");
+        EXPECT_STREQ(error.what(), "no audio");
     }
     EXPECT_TRUE(good->stopped);
     EXPECT_THAT(stored(), ElementsAre("me: quiet"));

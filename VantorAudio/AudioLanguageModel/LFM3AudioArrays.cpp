@@ -32,7 +32,7 @@ Arrays outputBackings(const platform::MLModelDescription& model) {
         // Apart from token numbers, which are integers, all outputs have half precision.
         if (constraint->dataType != MLMultiArrayDataType::int32 &&
             constraint->dataType != MLMultiArrayDataType::float16)
-            throw LFM3AudioError::invalidModel("output " + name + " is not of half precision");
+            throw LFM3AudioError::invalidModel("output " + name + " has an unsupported element type");
         arrays.emplace(name, MLMultiArray(constraint->shape, constraint->dataType));
     }
     return arrays;
@@ -49,7 +49,7 @@ void requireCapacity(const Arrays& arrays, const std::string& name, std::int64_t
     const auto found = arrays.find(name);
     if (found == arrays.end()) return; // not every model has this array
     if (found->second.dataType() != type)
-        throw LFM3AudioError::invalidModel("tensor " + name + " has values of another type");
+        throw LFM3AudioError::invalidModel("tensor " + name + " has the wrong element type");
     if (found->second.count() < values)
         throw LFM3AudioError::invalidModel(
             fmt::format("tensor {} has {} values, {} needed", name, found->second.count(), values));

@@ -32,7 +32,7 @@ LFM3AudioCoreMLBackbone::LFM3AudioCoreMLBackbone(LFM3AudioPackConfig config,
         throw LFM3AudioError::invalidModel("pack config has no RoPE tables");
     if (config_.headDim < 0 || config_.fifoLen < 0 || config_.vocabSize < 1 || config_.hiddenSize < 1 ||
         config_.hiddenSize != embedding_.hidden)
-        throw LFM3AudioError::invalidModel("pack config has sizes that don't fit");
+        throw LFM3AudioError::invalidModel("pack config has invalid sizes");
     const auto ropeOf = [&](const char* kind) {
         const LFM3AudioPackConfig::Rope& rope = config_.rope.at(kind);
         return LFM3AudioRope(rope.theta, rope.pairs, config_.headDim);
@@ -244,7 +244,7 @@ std::int32_t LFM3AudioCoreMLBackbone::mostLikelyToken(const Float16* outputRow,
     // Only arrays with 3 dimensions divide the vocabulary. Their second dimension is for its parts.
     const std::int64_t parts = scores.shape().size() == 3 ? scores.shape()[1] : 1;
     if (parts < 1 || indices.count() != scores.count())
-        throw LFM3AudioError::invalidModel("head outputs don't fit each other");
+        throw LFM3AudioError::invalidModel("head outputs have incompatible shapes");
     const std::int64_t scoresPerPart = scores.count() / parts,
                        tokensPerPart = config_.topk ? config_.topk->chunkSize : config_.vocabSize;
     const auto* const score = scores.data<Float16>();

@@ -34,7 +34,7 @@ LFM3AudioCoreMLEncoder::LFM3AudioCoreMLEncoder(const std::map<int, platform::MLM
             const MLMultiArray& array = tensor(arrays, name);
             zeroState_.emplace(name, array); // does nothing if there is one
             if (zeroState_.at(name).shape() != array.shape())
-                throw LFM3AudioError::invalidModel("AudioEncoder functions differ in tensor " + name);
+                throw LFM3AudioError::invalidModel("AudioEncoder functions differ in the shape of " + name);
         }
         variants_.emplace(tokensPerCall,
                           Variant{model,

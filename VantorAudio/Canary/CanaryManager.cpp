@@ -61,7 +61,7 @@ std::int64_t capacityOf(const platform::MLModel& decoder) {
 MLMultiArray frameMajor(const MLMultiArray& encoded) {
     const auto &shape = encoded.shape(), &strides = encoded.strides();
     if (shape.size() != 3 || shape[0] != 1 || shape[1] != encoderHidden || shape[2] < encoderFrames)
-        throw ASRError::processingFailed("Canary encoder produced a misshapen `encoder`");
+        throw ASRError::processingFailed("Canary encoder produced `encoder` in the wrong shape");
     MLMultiArray frames({1, encoderFrames, encoderHidden}, MLMultiArrayDataType::float32);
     frames.copyFrom({{encoded.memory(), encoded.dataPointer()},
                      frames.shape(),
@@ -72,7 +72,7 @@ MLMultiArray frameMajor(const MLMultiArray& encoded) {
 
 /// Returns the index of the sample at that time, limited to the range from 0 to `sampleCount`.
 std::int64_t sampleAt(double seconds, std::int64_t sampleCount) {
-    if (!std::isfinite(seconds)) throw ASRError::processingFailed("A speech segment has no finite time");
+    if (!std::isfinite(seconds)) throw ASRError::processingFailed("A speech segment has an invalid time");
     return std::int64_t(std::clamp(seconds * sampleRate, 0.0, double(sampleCount)));
 }
 

@@ -179,7 +179,7 @@ CoherePipeline::DecodeOutput CoherePipeline::transcribeWindow(std::span<const fl
     if (features.validFrames < 1)
         throw CohereAsrError(Case::invalidInput, "Audio too short to extract mel features");
     if (std::int64_t(features.mel.rows()) < numMelBins)
-        throw CohereAsrError(Case::invalidInput, "The mel front end has too few bands");
+        throw CohereAsrError(Case::invalidInput, "The mel spectrogram has too few bands");
     const MLMultiArray input({1, numMelBins, melFrames}, MLMultiArrayDataType::float32);
     std::ranges::copy(features.mel.values().first(std::size_t(input.count())), input.data<float>());
 

@@ -82,8 +82,8 @@ std::vector<int> mapSpeakers(const Activity& ref, const Activity& hyp) {
 
 DERResult compute(std::span<const DERSpeakerSegment> ref, std::span<const DERSpeakerSegment> hyp,
                   double frameStep, double collar) {
-    if (!(frameStep > 0)) throw std::invalid_argument("DiarizationDER: frame step");
-    if (!(collar >= 0)) throw std::invalid_argument("DiarizationDER: collar");
+    if (!(frameStep > 0)) throw std::invalid_argument("DiarizationDER: invalid frame step");
+    if (!(collar >= 0)) throw std::invalid_argument("DiarizationDER: invalid collar");
     if (ref.empty() && hyp.empty()) return {};
     double maxEnd = 0;
     for (const auto& segments : {ref, hyp})

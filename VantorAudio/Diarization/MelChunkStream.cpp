@@ -13,7 +13,7 @@ constexpr std::int64_t windowLength = 400; ///< samples in a frame's centre; the
 
 MelChunkStream::MelChunkStream(const Settings& settings) : settings_(settings) {
     if (settings.core < 1 || settings.leftContext < 0 || settings.rightContext < 0)
-        throw std::invalid_argument("MelChunkStream: lengths");
+        throw std::invalid_argument("MelChunkStream: invalid lengths");
     reset();
 }
 

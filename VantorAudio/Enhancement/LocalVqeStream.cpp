@@ -152,7 +152,7 @@ void LocalVqeStream::runCall(const float* mic, const float* reference, std::vect
     if (!clean) throw LocalVqeError::modelProcessingFailed("missing 'enhanced' output");
     if (clean->count() < samplesPerCall_)
         throw LocalVqeError::modelProcessingFailed(
-            fmt::format("'enhanced' holds {} samples, not {}", clean->count(), samplesPerCall_));
+            fmt::format("'enhanced' has {} samples, expected {}", clean->count(), samplesPerCall_));
     const std::vector<float> samples = clean->toFloats();
     enhanced.insert(enhanced.end(), samples.begin(), samples.begin() + samplesPerCall_);
 }

@@ -87,7 +87,7 @@ std::vector<float> AudioConverter::resampleAudioFile(const platform::Path& path)
     reader.read(samples); // throws if nothing at all can be read
     try {
         while (!reader.isAtEnd()) reader.read(samples);
-        if (reader.isTruncated()) logger().warning(path.string() + " breaks off: it promises more sound");
+        if (reader.isTruncated()) logger().warning(path.string() + " is truncated; its end is missing");
     } catch (const AudioError& error) {
         // The file is damaged. What could be read before is better than nothing.
         logger().warning(error.what());
@@ -140,7 +140,7 @@ std::string AudioWAV::data(std::span<const float> samples, double sampleRate, bo
     constexpr double maxFieldValue = 4294967295.0;
     const std::size_t bytes = samples.size() * 2;
     if (double(bytes) + 36 > maxFieldValue || !(sampleRate >= 0 && sampleRate * 2 <= maxFieldValue))
-        throw AudioConverterError(Case::conversionFailed, "too much for a WAV file");
+        throw AudioConverterError(Case::conversionFailed, "length or sample rate out of range for WAV");
 
     std::string file;
     file.reserve(headerBytes + bytes);

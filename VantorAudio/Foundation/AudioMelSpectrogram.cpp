@@ -29,11 +29,11 @@ AudioMelSpectrogram::AudioMelSpectrogram(Settings settings) : settings_(std::mov
     Settings& config = settings_;
     if (config.nFFT < 1 || config.nMels < 1 || config.hopLength < 1 || config.winLength < 0 ||
         config.winLength > config.nFFT)
-        throw std::invalid_argument("AudioMelSpectrogram: lengths");
+        throw std::invalid_argument("AudioMelSpectrogram: invalid lengths");
     config.padTo = std::max(config.padTo, 1);
     if (config.window.empty()) config.window = createHannWindow(config.winLength, config.windowPeriodic);
     if (config.window.size() != std::size_t(config.winLength))
-        throw std::invalid_argument("AudioMelSpectrogram: window");
+        throw std::invalid_argument("AudioMelSpectrogram: wrong window length");
     const auto rows = std::size_t(config.nMels), bins = std::size_t(config.nFFT / 2 + 1);
     filterbank_ = config.filterbank.empty()
                       ? createMelFilterbank(config.nFFT, config.nMels, config.sampleRate, 0,

@@ -82,7 +82,7 @@ void DiskBackedAudioSampleSource::copySamples(std::span<float> destination, std:
     // would crash.
     const auto read = [this](std::size_t position, auto samples) {
         if (file_.readAt(position, samples.data(), samples.size_bytes()) < samples.size_bytes())
-            throw AudioSourceError("The file was cut while it was read.");
+            throw AudioSourceError("The file was truncated while it was being read.");
     };
     const bool hasFloats = !pcm16Offset_;
     if (hasFloats) return read(start * sizeof(float), destination.first(count));

@@ -32,7 +32,7 @@ const AppLogger& logger() {
 
 /// Warns about a file that is shorter than its header says.
 void warnAboutTruncation(const Path& file) {
-    logger().warning(file.string() + " breaks off: it promises more sound");
+    logger().warning(file.string() + " is truncated; its end is missing");
 }
 
 /// Creates a temporary file, and opens it twice: for writing and for reading. Its name is removed at once, so

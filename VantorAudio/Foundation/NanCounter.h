@@ -33,7 +33,7 @@ public:
                        const MakeError& makeError) const {
         if (nanCount_ == 0) return;
         const std::string message =
-            fmt::format("{} returned no numbers for {} of {} {}", network, nanCount_, count_, unit);
+            fmt::format("{} returned NaN for {} of {} {}", network, nanCount_, count_, unit);
         if (nanCount_ == count_) throw makeError(message);
         logger.warning(message);
     }

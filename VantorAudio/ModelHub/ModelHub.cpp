@@ -167,7 +167,7 @@ void repair(const Request& request, const Names& names, const Path& folder, cons
         const auto unusable = ModelCache::unusableFiles(folder);
         if (unusable && unusable->localFingerprint == fingerprint &&
             unusable->hubFingerprint == newest.fingerprint()) {
-            logger().warning("The model hub still has the same files; there is no use in fetching them.");
+            logger().warning("The model hub still has the same files; not downloading them again.");
         } else if (!RepositoryDownload::repair(requestInLock, names, folder, newest, lock)) {
             logLoadFailureSizeDiagnosis(requestInLock, names);
             ModelCache::recordUnusableFiles(
@@ -247,7 +247,7 @@ void discardOldReleases(const Request& request, const Names& names, const Path& 
         // The next load tries again.
     } catch (const platform::Error& error) {
         // An old release only takes up disk space.
-        logger().info(fmt::format("Another release stays. {}", error.what()));
+        logger().info(fmt::format("Could not remove an older release of the models. {}", error.what()));
     }
 }
 

@@ -456,7 +456,7 @@ void RepositoryDownload::download(const Request& request, const Names& names, co
                 if (ModelHub::findFiles(request, names)) return;
             } catch (const DownloadError& error) {
                 if (RetryPolicy::isRetryable(error)) throw; // the folder isn't at fault
-                logger().warning(fmt::format("{} can't be completed. {}", folder.string(), error.what()));
+                logger().warning(fmt::format("Could not complete {}. {}", folder.string(), error.what()));
             }
         }
     }
@@ -511,7 +511,7 @@ bool RepositoryDownload::repair(const Request& request, const Names& names, cons
         return differences;
     };
     const auto downloadAgain = [&](const RemoteRelease& damaged) {
-        logger().info("Fetching what is damaged anew…");
+        logger().info("Downloading the corrupt files again…");
         Request forcedRequest = request;
         forcedRequest.forceDownload = true;
         completeFolder(forcedRequest, names, damaged, folder, lock);

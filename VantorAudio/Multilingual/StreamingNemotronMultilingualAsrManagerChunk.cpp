@@ -136,7 +136,7 @@ std::optional<Manager::Encoding> Manager::encode(std::span<const float> chunk, c
     if (!encoded || encoded->shape().size() != 3) return std::nullopt;
     auto projection = output->multiArray("encoder_proj");
     if (projection && (projection->shape().size() != 3 || projection->shape()[1] < encoded->shape()[2]))
-        throw ASRError::processingFailed("The encoder's projection doesn't fit its frames");
+        throw ASRError::processingFailed("The encoder produced `encoder_proj` in the wrong shape");
     Encoding result{.output = {*encoded, std::move(projection)},
                     .caches = {.channel = output->multiArray("cache_channel_out").value_or(caches.channel),
                                .time = output->multiArray("cache_time_out").value_or(caches.time),

@@ -77,7 +77,7 @@ ParaformerManager::Decoded ParaformerManager::decode(std::span<const float> audi
             .toFloats();
     const MLMultiArray rows = SpeechFrames::padded(encoded, frames, decoderEncFrames);
     if (std::ssize(alphas) < frames || rows.shape()[2] != encoderDim)
-        throw ASRError::processingFailed("Paraformer encoder produced misshapen frames");
+        throw ASRError::processingFailed("Paraformer encoder produced frames in the wrong shape");
     alphas.resize(std::size_t(frames));
     NanCounter nanCounter;
     for (std::size_t frame = 0; frame < alphas.size(); ++frame) {

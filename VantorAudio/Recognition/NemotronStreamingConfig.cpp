@@ -84,7 +84,7 @@ NemotronStreamingConfig NemotronStreamingConfig::fromFile(const platform::Path& 
 void NemotronStreamingConfig::require(const char* name, std::int64_t value, std::int64_t minimum,
                                       std::int64_t maximum) {
     if (value < minimum || value > maximum)
-        throw ASRError::processingFailed(fmt::format("Unusable metadata.json: {} is {}", name, value));
+        throw ASRError::processingFailed(fmt::format("Invalid metadata.json: {} is {}", name, value));
 }
 
 void NemotronStreamingConfig::validate() const {
@@ -107,7 +107,7 @@ void NemotronStreamingConfig::validate() const {
             isValid = isValid && elements <= maxElements;
         }
         if (!isValid)
-            throw ASRError::processingFailed(fmt::format("Unusable metadata.json: {} is {}", name, *shape));
+            throw ASRError::processingFailed(fmt::format("Invalid metadata.json: {} is {}", name, *shape));
     }
 }
 

@@ -25,7 +25,7 @@ MLMultiArray SpeechFrames::slice(const MLMultiArray& frames, std::int64_t first,
     // `frames` is the output of a network, and callers ask for as many frames as its input had.
     const bool hasFrames = shape.size() == 3 && shape[0] == 1;
     if (!hasFrames || first < 0 || count < 0 || first > shape[1] - count)
-        throw ASRError::processingFailed("A network produced fewer frames than it was given");
+        throw ASRError::processingFailed("A model produced fewer frames than expected");
     auto* const start = static_cast<std::byte*>(frames.dataPointer()) +
                         std::size_t(first * frames.strides()[1]) * platform::elementSize(frames.dataType());
     return {{frames.memory(), start}, {1, count, shape[2]}, frames.dataType(), frames.strides()};
@@ -59,7 +59,7 @@ MLMultiArray SpeechFrames::features(const platform::MLModel& preprocessor, std::
     MLMultiArray features = predict(preprocessor, {{"waveform", waveform(audio)}}, "features", network);
     const auto& shape = features.shape();
     if (shape.size() != 3 || shape[0] != 1 || shape[2] != width)
-        throw ASRError::processingFailed(network + " produced misshapen `features`");
+        throw ASRError::processingFailed(network + " produced `features` in the wrong shape");
     return features;
 }
 

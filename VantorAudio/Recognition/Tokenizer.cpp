@@ -60,7 +60,7 @@ Tokenizer::Tokenizer(const platform::Path& vocabPath) {
         tokenPiecesFromObject(Json::parse(platform::files::read(vocabPath), Json::RepeatedKeys::allowed));
     if (!pieces)
         throw platform::JsonError(platform::JsonError::Case::wrongType, "",
-                                  vocabPath.string() + " isn't an object of texts.");
+                                  vocabPath.string() + " is not a JSON object with string values.");
     pieces_ = std::move(*pieces);
 }
 

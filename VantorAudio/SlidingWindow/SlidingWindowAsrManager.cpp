@@ -100,7 +100,7 @@ void SlidingWindowAsrManager::startStreaming(AudioSource source) {
     if (samples(config_.chunkSeconds) < 1 || config_.leftContextSeconds < 0 ||
         config_.rightContextSeconds < 0)
         throw SlidingWindowAsrError::invalidConfiguration(
-            "a window needs at least one sample of new sound, and no negative context");
+            "chunkSeconds must cover at least one sample, and the context can't be negative");
     {
         std::lock_guard lock(mutex_);
         if (!recognizer_) throw ASRError::notInitialized();

@@ -16,15 +16,15 @@ namespace {
 const char* textOf(Case kind) {
     switch (kind) {
     case Case::multipleSubscribers:
-        return "The tokens have had a subscriber already.";
+        return "The token stream allows only one subscriber.";
     case Case::unavailableJob:
-        return "The tokens of this stream can't be had any more.";
+        return "The tokens of this stream are no longer available.";
     case Case::invalidNativeUpdate:
-        return "The recognizer gave tokens that don't fit.";
+        return "The recognizer returned invalid tokens.";
     case Case::invalidLineage:
         break;
     }
-    return "The tokens don't follow from those before.";
+    return "The token update doesn't follow from the previous one.";
 }
 
 /// Throws if a revision can't follow the last one.

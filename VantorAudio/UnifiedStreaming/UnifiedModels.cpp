@@ -27,7 +27,7 @@ constexpr auto vocabularyFile = ModelNames::ParakeetUnified::vocab;
 void requireUsableWindow(const UnifiedConfig& config) {
     if (config.chunkFrames < 1 || config.leftFrames < 0 || config.rightFrames < 0 || config.sampleRate < 1 ||
         config.frameSamples < hopLength || config.frameSamples > config.sampleRate)
-        throw ASRError::processingFailed("Unusable window of " + config.contextSuffix() + " frames");
+        throw ASRError::processingFailed("Invalid window of " + config.contextSuffix() + " frames");
 }
 
 RnntDecoder::Settings decoderSettings(const UnifiedConfig& config) {

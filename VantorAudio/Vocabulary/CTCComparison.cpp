@@ -142,7 +142,7 @@ CTCMatchResult VocabularyRescorer::evaluateCTCMatch(const CTCMatchCandidate& can
     result.reason = fmt::format("CTC-vs-CTC{}: '{}'={:.2f} {} '{}'={:.2f}{}",
                                 candidate.spanLength() < 2 ? "" : " (multi-word)", inflectedTerm,
                                 result.boostedVocabScore, fitsBetter ? ">" : "<=", candidate.originalPhrase,
-                                original, fitsBetter && !isHeard ? ", but it isn't heard" : "");
+                                original, fitsBetter && !isHeard ? ", but it isn't clearly audible" : "");
     const bool isFound = term.startFrame < term.endFrame;
     if (isFound) result.acousticFrameRange = IndexRange{term.startFrame, term.endFrame};
     result.sourceFrameRange = framesOfWords(candidate, comparison.frameDuration);

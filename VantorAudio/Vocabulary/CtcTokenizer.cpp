@@ -47,8 +47,8 @@ const std::string& CtcTokenizer::encodableSpelling(const CustomVocabularyTerm& t
 std::vector<int> CtcTokenizer::encodeTerm(const CustomVocabularyTerm& term) const {
     const std::string& spoken = encodableSpelling(term);
     if (!canEncode(spoken))
-        logger().warning(fmt::format("Vocabulary term '{}' has letters that the CTC model lacks and won't be "
-                                     "heard; an alias without them helps",
+        logger().warning(fmt::format("Vocabulary term '{}' has letters that the CTC model lacks, so it "
+                                     "won't be detected; add an alias without them",
                                      term.text));
     return encode(spoken);
 }

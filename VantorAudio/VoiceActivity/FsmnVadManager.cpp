@@ -89,8 +89,7 @@ std::vector<float> FsmnVadManager::chunkSilence(std::span<const float> chunk) co
     if (frames == 0) return {};
     const std::int64_t length = SpeechFrames::inputLengthFor(frameBuckets, frames);
     if (length < frames)
-        throw ASRError::processingFailed(
-            "FSMN-VAD preprocessor produced `features` that don't fit the scorer");
+        throw ASRError::processingFailed("FSMN-VAD preprocessor produced too many frames for the scorer");
 
     const MLMultiArray scores =
         SpeechFrames::predict(models_.scorer, {{"feats", SpeechFrames::padded(features, frames, length)}},

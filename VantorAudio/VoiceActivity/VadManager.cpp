@@ -37,7 +37,7 @@ std::string describe(VadError::Case kind, const std::string& detail) {
     case VadError::Case::invalidConfiguration:
         break;
     }
-    return "These settings for finding speech contradict each other";
+    return "Invalid settings for voice activity detection";
 }
 
 platform::MLModel loadModel(const VadConfig& config, const std::optional<platform::Path>& modelDirectory,
@@ -81,7 +81,7 @@ std::vector<float> output(const platform::MLFeatureProvider& outputs, const std:
     std::vector<float> values = array->toFloats();
     if (values.size() < count)
         throw VadError(VadError::Case::modelProcessingFailed,
-                       fmt::format("{} holds {} values, not {}", name, values.size(), count));
+                       fmt::format("{} has {} values, expected {}", name, values.size(), count));
     values.resize(count);
     return values;
 }
@@ -124,7 +124,7 @@ VadResult VadManager::processChunk(std::span<const float> given, const VadState&
             {{"audio_input", *audio}, {"hidden_state", *hidden}, {"cell_state", *cell}}));
         result.probability = output(*outputs, "vad_output", "VAD output", 1)[0];
         if (std::isnan(result.probability))
-            throw VadError(VadError::Case::modelProcessingFailed, "vad_output is no number");
+            throw VadError(VadError::Case::modelProcessingFailed, "vad_output is not a number");
         result.outputState.hiddenState =
             output(*outputs, "new_hidden_state", "new hidden state output", stateLength);
         result.outputState.cellState =

@@ -36,7 +36,7 @@ struct ChannelParameter {
         : operand(realInput(call, name)), isCommon(operand.type.count() == 1) {
         const Shape shape = call.typeOf("x").shape;
         if (shape.size() < 2 || (!isCommon && operand.type.count() != shape[1]))
-            call.refuse("it needs one number a channel");
+            call.refuse("it needs one number per channel");
     }
     float of(std::int64_t channel, const Run& run) const {
         return run.in<float>(operand)[isCommon ? 0 : channel];
@@ -85,7 +85,7 @@ Kernel softmax(Call& call) {
     const Operand x = realInput(call, "x");
     const Shape& shape = x.type.shape;
     const std::size_t axis = call.has("axis") ? call.axis(shape.size()) : shape.size() - 1;
-    if (shape.empty()) call.refuse("a single number has no axis");
+    if (shape.empty()) call.refuse("its input must not be a scalar");
     const std::int64_t outer = product(shape, 0, axis), size = shape[axis], inner = product(shape, axis + 1);
     Kernel kernel;
     kernel.results = {x.type};

@@ -56,7 +56,7 @@ struct Mask {
         const Shape maskHeads(shape.begin(), shape.end() - 2);
         if ((rows != 1 && rows != queries) || (columns != 1 && columns != keys) ||
             broadcastShape(call, heads, maskHeads) != heads)
-            call.refuse("its mask doesn't fit");
+            call.refuse("its mask has the wrong shape");
         // A single row of the mask applies to all queries, a single column to all keys.
         queryStep = rows == 1 ? 0 : columns;
         keyStep = columns == 1 ? 0 : 1;
@@ -88,7 +88,7 @@ struct NewestToken {
             newestMask.type.count() != positions ||
             key.type.count() * positions != cachedKeys.operand.type.count() ||
             value.type.count() * positions != cachedValues.operand.type.count())
-            call.refuse("its newest place doesn't fit");
+            call.refuse("its cache update has the wrong shape");
     }
 
     /// Replaces the score at the position of the newest token by the product of the query and its key.
@@ -226,14 +226,14 @@ Kernel prepareAttention(Call& call, const AttentionLayout& layout) {
     const auto matrices = [&](std::string_view name, bool isTransposed) {
         const Operand operand = call.input(name);
         if (operand.type.kind == Kind::integer || operand.type.shape.size() < 2)
-            call.refuse("its operands' shapes don't fit");
+            call.refuse("its operands have incompatible shapes");
         return HeadMatrices(operand, isTransposed);
     };
     HeadMatrices queries = matrices("query", layout.queryIsTransposed),
                  keys = matrices("key", layout.keyIsTransposed),
                  values = matrices("value", layout.valueIsTransposed);
     if (queries.width != keys.width || keys.count != values.count)
-        call.refuse("its operands' shapes don't fit");
+        call.refuse("its operands have incompatible shapes");
     // The leading dimensions, such as batches and heads, may be broadcast.
     const Shape heads =
         broadcastShape(call, broadcastShape(call, queries.heads(), keys.heads()), values.heads());

@@ -15,7 +15,7 @@ Shape broadcastShape(const Call& call, const Shape& a, const Shape& b) {
         if (size == 1)
             size = shorter[i];
         else if (shorter[i] != 1 && shorter[i] != size)
-            call.refuse("its operands' shapes don't fit");
+            call.refuse("its operands have incompatible shapes");
     }
     return result;
 }

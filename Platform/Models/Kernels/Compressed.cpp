@@ -36,12 +36,12 @@ struct Scales {
         runLength = product(shape);
         if (count != 1) {
             const std::size_t axis = call.axis(shape.size());
-            if (shape[axis] != count) call.refuse("its scale doesn't fit the axis");
+            if (shape[axis] != count) call.refuse("its scale has the wrong size");
             runLength = product(shape, axis + 1);
         }
         if (zeroPoints.size() == 1) zeroPoints.resize(scales.size(), zeroPoints[0]);
         if (zeroPoints.size() != scales.size() || scales.empty())
-            call.refuse("its zero point doesn't fit its scale");
+            call.refuse("its zero point and its scale differ in size");
     }
 };
 
@@ -75,7 +75,7 @@ void forEachRun(const Scales& scales, std::int64_t size, const OnRun& onRun) {
 
 Kernel dequantize(Call& call) {
     const Operand x = call.input("input");
-    if (x.type.kind != Kind::integer) call.refuse("it takes integers");
+    if (x.type.kind != Kind::integer) call.refuse("its input must hold integers");
     const std::int64_t size = x.type.count();
     Kernel kernel;
     kernel.results = {{Kind::real, x.type.shape}};
@@ -90,7 +90,7 @@ Kernel dequantize(Call& call) {
 Kernel quantize(Call& call) {
     const Operand x = realInput(call, "input");
     const std::string type = call.text("output_dtype");
-    if (type != "int8" && type != "uint8") call.refuse("it can't make \"" + type + '"');
+    if (type != "int8" && type != "uint8") call.refuse("its output type can't be \"" + type + '"');
     const float lowest = type == "int8" ? -128 : 0, highest = type == "int8" ? 127 : 255;
     const std::int64_t size = x.type.count();
     Kernel kernel;
@@ -132,7 +132,7 @@ struct Elements {
         const auto constant = call.constant(argument);
         if (!constant || !constant->data ||
             constant->byteCount < static_cast<std::size_t>(type.count() * bits + 7) / 8)
-            call.refuse(std::string(argument) + " doesn't fill the shape");
+            call.refuse(std::string(argument) + " has too few elements");
         read = [data = constant->data->get(), bits](std::int64_t first, std::int64_t count, void* to) {
             readBits(data.get(), bits, /*isSigned*/ false, first, count, static_cast<Integer*>(to));
         };
@@ -158,10 +158,11 @@ class Blocks {
 public:
     /// `counts` holds the number of blocks in each dimension of the tensor. Further numbers are ignored.
     Blocks(const Call& call, const Shape& shape, const Shape& counts) {
-        if (counts.size() < shape.size()) call.refuse("its settings don't fit the data");
+        if (counts.size() < shape.size()) call.refuse("its data can't be divided into these blocks");
         std::int64_t blockStep = 1;
         for (std::size_t i = shape.size(); i-- > 0; blockStep *= counts[i]) {
-            if (counts[i] < 1 || shape[i] % counts[i] != 0) call.refuse("its settings don't fit the data");
+            if (counts[i] < 1 || shape[i] % counts[i] != 0)
+                call.refuse("its data can't be divided into these blocks");
             const std::int64_t blockSize = shape[i] / counts[i];
             // An inner dimension that isn't divided is merged with this one.
             if (!dimensions_.empty() && dimensions_.back().size == dimensions_.back().blockSize) {
@@ -252,7 +253,7 @@ Kernel blockwiseShiftScale(Call& call, const Elements& data) {
     std::vector<float> offsets(static_cast<std::size_t>(scale.type.count()), 0);
     if (call.has("offset")) {
         const Tensor offset = call.value("offset");
-        if (offset.type.shape != scale.type.shape) call.refuse("its offset doesn't fit its scale");
+        if (offset.type.shape != scale.type.shape) call.refuse("its offset and its scale differ in shape");
         offsets = reals(offset);
     }
     return shiftedAndScaled(call, data, scale.type.shape, reals(scale), offsets);
@@ -261,7 +262,7 @@ Kernel blockwiseShiftScale(Call& call, const Elements& data) {
 /// Unpacks weights that are stored as integers, see `Scales`.
 Kernel affineDequantize(Call& call) {
     const Elements data(call, "quantized_data");
-    if (data.type.kind != Kind::integer) call.refuse("it takes integers");
+    if (data.type.kind != Kind::integer) call.refuse("its input must hold integers");
     const Scales scales(call, data.type.shape);
     Shape blockCounts(data.type.shape.size(), 1);
     if (scales.count != 1) blockCounts[call.axis(blockCounts.size())] = scales.count;
@@ -283,7 +284,7 @@ struct Tables {
         entryLength = shape.back();
         if (entries < 1 || entries > 256 || entryLength < 1 ||
             !std::has_single_bit(static_cast<std::uint64_t>(entries)))
-            call.refuse("its table has an impossible size");
+            call.refuse("its table has an invalid size");
     }
 };
 
@@ -292,7 +293,7 @@ struct Tables {
 Kernel lookedUp(Call& call, const Tables& tables, const Elements& indices) {
     Shape shape = indices.type.shape;
     if (indices.type.kind != Kind::integer || tables.blockCounts.size() != shape.size())
-        call.refuse("its table doesn't fit its indexes");
+        call.refuse("its table doesn't match its indices");
     const std::int64_t length = tables.entryLength;
     const Blocks blocks(call, shape, tables.blockCounts);
     const auto tableSize = static_cast<std::size_t>(tables.entries * length);
@@ -363,7 +364,7 @@ Tensor toDense(const Call& call, const Tensor& mask, const Tensor& stored) {
     std::int64_t next = 0;
     for (std::int64_t i = 0; i < count; ++i) {
         const bool isStored = mask.elements()[i] != 0;
-        if (isStored && next == storedCount) call.refuse("it has fewer elements than its mask");
+        if (isStored && next == storedCount) call.refuse("it has fewer elements than its mask selects");
         result.elements()[i] = isStored ? stored.elements()[next++] : 0;
     }
     return result;
@@ -400,7 +401,7 @@ Kernel sparseToDense(Call& call) {
         }
     });
     std::partial_sum(storedBefore.begin(), storedBefore.end(), storedBefore.begin());
-    if (storedBefore.back() > stored.type.count()) call.refuse("it has fewer elements than its mask");
+    if (storedBefore.back() > stored.type.count()) call.refuse("it has fewer elements than its mask selects");
     return piecewise(mask.type.shape, [=](std::int64_t first, std::int64_t length, float* to) {
         Integer isStored[blockSize];
         float elements[blockSize]; // those that are stored for a block
@@ -447,7 +448,7 @@ Kernel sparseShiftScale(Call& call) {
 Kernel constantCast(Call& call) {
     const Operand x = call.input("source_val");
     if (x.type.kind != Kind::real || !call.text("output_dtype").starts_with("fp"))
-        call.refuse("it only changes the precision of fractions");
+        call.refuse("it only converts between floating-point types");
     return Kernel{.results = {x.type}, .views = {{.input = x}}};
 }
 

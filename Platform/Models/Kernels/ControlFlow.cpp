@@ -91,7 +91,7 @@ Kernel whileLoop(Call& call) {
                                condition->results->front().kind != Kind::integer))
         call.refuse("its condition must be a single boolean");
     if (body->results && body->results->size() != types.size())
-        call.refuse("its body gives other values than it takes");
+        call.refuse("its body returns the wrong number of values");
     const bool hasFixedTypes = condition->results && body->results == types;
     if (!hasFixedTypes) return dynamicLoop(call);
 

@@ -94,7 +94,7 @@ Convolution readConvolution(Call& call) {
     const Shape& weightShape = result.weight.shape();
     if (shape.size() < 3 || shape.size() > 5 || weightShape.size() != shape.size() ||
         std::find(shape.begin() + 1, shape.end(), 0) != shape.end())
-        call.refuse("its weight doesn't fit its input");
+        call.refuse("its weight and its input have incompatible shapes");
     const std::size_t rank = shape.size() - 2;
 
     Geometry& geometry = result.geometry;
@@ -106,7 +106,7 @@ Convolution readConvolution(Call& call) {
     const auto pads = call.integers("pad", Shape(2 * rank, 0));
     if (geometry.groups < 1 || shape[1] % geometry.groups != 0 || strides.size() != rank ||
         dilations.size() != rank || pads.size() != 2 * rank)
-        call.refuse("its settings don't fit its input");
+        call.refuse("its settings are invalid for this input");
     geometry.groupInputChannels = shape[1] / geometry.groups;
     geometry.padsMoreBefore = padType == "same_lower";
     // The greatest stride, dilation or padding. No real model needs more, and no size computed from it
@@ -117,7 +117,7 @@ Convolution readConvolution(Call& call) {
         const std::int64_t before = pads[2 * i], after = pads[2 * i + 1];
         if (std::max({strides[i], dilations[i], before, after}) > maxSetting || strides[i] < 1 ||
             dilations[i] < 1 || before < 0 || after < 0 || weightShape[i + 2] < 1)
-            call.refuse("its settings don't fit its input");
+            call.refuse("its settings are invalid for this input");
         geometry.input[dimension] = shape[i + 2];
         geometry.window[dimension] = weightShape[i + 2];
         geometry.stride[dimension] = strides[i];
@@ -128,7 +128,7 @@ Convolution readConvolution(Call& call) {
         } else if (padType == "same" || padType == "same_lower") {
             geometry.padding[dimension] = Geometry::samePadding;
         } else if (padType != "valid") {
-            call.refuse("its padding \"" + padType + "\" is unknown");
+            call.refuse("its padding type \"" + padType + "\" is unknown");
         }
     }
     return result;
@@ -286,7 +286,7 @@ Kernel prepareConv(Call& call) {
     Geometry& geometry = convolution.geometry;
     const Shape& weightShape = convolution.weight.shape();
     if (weightShape[1] != geometry.groupInputChannels || weightShape[0] % geometry.groups != 0)
-        call.refuse("its weight doesn't fit its input");
+        call.refuse("its weight and its input have incompatible shapes");
     geometry.groupOutputChannels = weightShape[0] / geometry.groups;
     const FusedArguments fused(call, /*outputs*/ weightShape[0]);
     for (std::size_t i = 0; i < 3; ++i) {
@@ -382,13 +382,13 @@ Kernel prepareConvTranspose(Call& call) {
     geometry.isTransposed = true;
     const Shape& weightShape = convolution.weight.shape();
     if (weightShape[0] != geometry.groupInputChannels * geometry.groups)
-        call.refuse("its weight doesn't fit its input");
+        call.refuse("its weight and its input have incompatible shapes");
     geometry.groupOutputChannels = weightShape[1];
     const FusedArguments fused(call, geometry.groupOutputChannels * geometry.groups);
     const std::size_t rank = convolution.x.type.shape.size() - 2;
     const Shape wantedShape = call.integers("output_shape", {});
     if (!wantedShape.empty() && wantedShape.size() < rank)
-        call.refuse("its output shape doesn't fit its input");
+        call.refuse("its output shape has too few dimensions");
     for (std::size_t i = 0; i < 3; ++i) {
         const std::int64_t input = geometry.input[i], stride = geometry.stride[i];
         // Padding makes the result of a transposed convolution smaller: its edges are cut off.
@@ -402,7 +402,7 @@ Kernel prepareConvTranspose(Call& call) {
         // The last `rank` sizes are the spatial ones, in the wanted shape as well as in `geometry`.
         if (!wantedShape.empty() && i >= 3 - rank)
             geometry.output[i] = wantedShape[wantedShape.size() - 3 + i];
-        if (geometry.output[i] < 1) call.refuse("nothing is left of its result");
+        if (geometry.output[i] < 1) call.refuse("its result would be empty");
     }
     convolution.setResultShape();
 

@@ -16,7 +16,7 @@ Kernel view(const Call& call, const Operand& x, Shape shape) {
     Kernel kernel;
     kernel.results = {{x.type.kind, std::move(shape)}};
     if (kernel.results[0].count() != x.type.count())
-        call.refuse("the new shape doesn't hold as many elements");
+        call.refuse("the new shape has a different number of elements");
     kernel.views = {{.input = x}};
     return kernel;
 }
@@ -82,7 +82,7 @@ Kernel reshape(Call& call) {
         if (shape[i] == -1 && !inferred)
             inferred = &shape[i];
         else if (shape[i] < 0 || __builtin_mul_overflow(others, shape[i], &others))
-            call.refuse("the shape is impossible");
+            call.refuse("the shape is invalid");
     }
     if (inferred) *inferred = others == 0 ? 0 : x.type.count() / others;
     return view(call, x, std::move(shape));
@@ -106,7 +106,8 @@ Kernel squeeze(Call& call) {
     Shape shape;
     for (std::size_t i = 0; i < x.type.shape.size(); ++i) {
         const std::int64_t size = x.type.shape[i];
-        if (hasAxes && listed.contains(i) && size != 1) call.refuse("only dimensions of size 1 can go");
+        if (hasAxes && listed.contains(i) && size != 1)
+            call.refuse("only dimensions of size 1 can be removed");
         if (size != 1 || !listed.contains(i)) shape.push_back(size);
     }
     return view(call, x, std::move(shape));
@@ -117,7 +118,7 @@ Kernel flatten2d(Call& call) {
     const Operand x = call.input("x");
     const Shape& shape = x.type.shape;
     const std::int64_t axis = call.integer("axis", 1), rank = static_cast<std::int64_t>(shape.size());
-    if (axis < -rank || axis > rank) call.refuse("\"axis\" is outside the tensor");
+    if (axis < -rank || axis > rank) call.refuse("\"axis\" is out of range");
     const auto firstColumnAxis = static_cast<std::size_t>(axis < 0 ? axis + rank : axis);
     return view(call, x, {product(shape, 0, firstColumnAxis), product(shape, firstColumnAxis)});
 }
@@ -170,7 +171,7 @@ Kernel tile(Call& call) {
     const Shape& shape = x.type.shape;
     const Shape xSteps = rowMajorSteps(shape);
     const auto times = call.integers("reps");
-    if (times.size() != shape.size()) call.refuse("\"reps\" needs one number a dimension");
+    if (times.size() != shape.size()) call.refuse("\"reps\" needs one number per dimension");
     // Every dimension becomes two: one for the repetitions, which read the same elements again (step 0), and
     // one for the elements.
     Shape sizes, steps, result;
@@ -189,7 +190,8 @@ Kernel slidingWindows(Call& call) {
     Shape sizes = x.type.shape, steps = rowMajorSteps(sizes);
     const std::size_t axis = call.axis(sizes.size());
     const std::int64_t size = call.integer("size"), stride = call.integer("stride", 1);
-    if (size < 1 || stride < 1 || size > sizes[axis]) call.refuse("the windows don't fit the tensor");
+    if (size < 1 || stride < 1 || size > sizes[axis])
+        call.refuse("the size or stride of the windows is out of range");
     // The dimension is replaced by two: the number of windows, and the elements in each.
     const auto elementAxis = static_cast<std::ptrdiff_t>(axis) + 1;
     sizes[axis] = (sizes[axis] - size) / stride + 1;
@@ -204,13 +206,13 @@ Kernel crop(Call& call) {
     const Operand x = call.input("x");
     Shape sizes = x.type.shape;
     const Shape steps = rowMajorSteps(sizes);
-    if (sizes.size() < 2) call.refuse("it takes planes");
+    if (sizes.size() < 2) call.refuse("its input must have at least two dimensions");
     std::int64_t offset = 0;
     std::size_t axis = sizes.size() - 2;
     for (const char* const argument : {"crop_height", "crop_width"}) {
         const auto edges = call.integers(argument);
         if (edges.size() != 2 || edges[0] < 0 || edges[1] < 0 || edges[0] + edges[1] > sizes[axis])
-            call.refuse("there is less than it takes away");
+            call.refuse("it crops more than there is");
         sizes[axis] -= edges[0] + edges[1];
         offset += edges[0] * steps[axis];
         ++axis;
@@ -227,7 +229,7 @@ Kernel pixelShuffle(Call& call, const char* argument, bool isInverse) {
     constexpr std::int64_t limit = 1 << 15; // far more than any model needs
     if (shape.size() != 4 || factor < 1 || factor > limit ||
         (isInverse ? shape[2] % factor != 0 || shape[3] % factor != 0 : shape[1] % (factor * factor) != 0))
-        call.refuse("its factor doesn't fit the tensor");
+        call.refuse("its factor is invalid for the tensor's shape");
     const std::int64_t batch = shape[0], channels = shape[1], height = shape[2], width = shape[3];
     if (isInverse) {
         const std::int64_t newHeight = height / factor, newWidth = width / factor;
@@ -267,7 +269,7 @@ Kernel concatenate(const std::vector<Operand>& operands, const std::vector<std::
 
 Kernel concat(Call& call) {
     std::vector<Operand> parts = call.inputs("values");
-    if (parts.empty()) call.refuse("there is nothing to join");
+    if (parts.empty()) call.refuse("\"values\" is empty");
     // Scalars are joined to a list. Models use this to put a computed shape together.
     for (Operand& part : parts)
         if (part.type.shape.empty()) part.type.shape = {1};
@@ -281,10 +283,10 @@ Kernel concat(Call& call) {
         Shape sizes = part.type.shape;
         if (sizes.size() != result.size() || part.type.kind != parts[0].type.kind ||
             (interleaves && part.type != parts[0].type))
-            call.refuse("the values don't fit each other");
+            call.refuse("the values have incompatible shapes or types");
         result[axis] += sizes[axis];
         sizes[axis] = result[axis]; // so that only the other sizes are compared
-        if (sizes != result) call.refuse("the values don't fit each other");
+        if (sizes != result) call.refuse("the values have incompatible shapes or types");
     }
     Shape steps = rowMajorSteps(result);
     std::vector<std::int64_t> offsets;
@@ -302,7 +304,7 @@ Kernel concat(Call& call) {
 /// Joins tensors of the same shape along a new dimension.
 Kernel stack(Call& call) {
     const std::vector<Operand> parts = call.inputs("values");
-    if (parts.empty()) call.refuse("there is nothing to join");
+    if (parts.empty()) call.refuse("\"values\" is empty");
     Shape result = parts[0].type.shape;
     const std::size_t axis = call.axis(result.size() + 1);
     result.insert(result.begin() + static_cast<std::ptrdiff_t>(axis),
@@ -312,7 +314,7 @@ Kernel stack(Call& call) {
     steps.erase(steps.begin() + static_cast<std::ptrdiff_t>(axis));
     std::vector<std::int64_t> offsets;
     for (const Operand& part : parts) {
-        if (part.type != parts[0].type) call.refuse("the values don't fit each other");
+        if (part.type != parts[0].type) call.refuse("the values have incompatible shapes or types");
         offsets.push_back(static_cast<std::int64_t>(offsets.size()) * step);
     }
     return concatenate(parts, offsets, steps, std::move(result));
@@ -328,23 +330,24 @@ Kernel split(Call& call) {
         sizes = call.integers("split_sizes");
     } else {
         const std::int64_t count = call.integer("num_splits");
-        if (count < 1 || shape[axis] % count != 0) call.refuse("the parts would differ in size");
-        if (count != resultCount) call.refuse("it has other results");
+        if (count < 1 || shape[axis] % count != 0) call.refuse("the tensor can't be split into equal parts");
+        if (count != resultCount) call.refuse("it has the wrong number of results");
         sizes.assign(static_cast<std::size_t>(count), shape[axis] / count);
     }
     std::int64_t covered = 0;
     for (const std::int64_t size : sizes) {
-        if (size < 0 || size > shape[axis] - covered) call.refuse("the parts don't fit the tensor");
+        if (size < 0 || size > shape[axis] - covered)
+            call.refuse("the sizes of the parts don't match the tensor");
         covered += size;
     }
     if (covered != shape[axis] || std::ssize(sizes) != resultCount)
-        call.refuse("the parts don't fit the tensor");
+        call.refuse("the sizes of the parts don't match the tensor");
 
     Kernel kernel;
     // Contiguous parts become views, others are copied. Elements in half precision can't be copied. They only
     // get here if the parts of the declared shape are contiguous, so the actual shape must be another one.
     const bool isContiguous = product(shape, 0, axis) == 1;
-    if (!isContiguous && x.type.kind == Kind::half) call.refuse("its results have other shapes");
+    if (!isContiguous && x.type.kind == Kind::half) call.refuse("its results have the wrong shapes");
     const Shape steps = rowMajorSteps(shape);
     struct Part {
         std::int64_t offset;
@@ -394,7 +397,7 @@ Kernel range(Call& call) {
     const double end = static_cast<double>(call.real("end"));
     const double step = call.has("step") ? static_cast<double>(call.real("step")) : 1;
     const double count = std::ceil((end - start) / step);
-    if (step == 0 || !(count < limit)) call.refuse("the range has no end");
+    if (step == 0 || !(count < limit)) call.refuse("the range is too long");
     Tensor result({isReal ? Kind::real : Kind::integer, {count > 0 ? static_cast<std::int64_t>(count) : 0}});
     for (std::int64_t i = 0; i < result.type.shape[0]; ++i) {
         const double value = start + static_cast<double>(i) * step;
@@ -411,7 +414,8 @@ Kernel oneHot(Call& call) {
     const Operand indices = call.input("indices");
     const std::int64_t size = call.integer("one_hot_vector_size");
     Shape shape = indices.type.shape;
-    if (indices.type.kind != Kind::integer || size < 0) call.refuse("the indexes don't fit");
+    if (indices.type.kind != Kind::integer || size < 0)
+        call.refuse("\"indices\" or \"one_hot_vector_size\" is invalid");
     const std::size_t axis = call.has("axis") ? call.axis(shape.size() + 1) : shape.size();
     const std::int64_t outer = product(shape, 0, axis), inner = product(shape, axis);
     shape.insert(shape.begin() + static_cast<std::ptrdiff_t>(axis), size);
@@ -453,7 +457,7 @@ Kernel nonZero(Call& call) {
 Kernel bandPart(Call& call) {
     const Operand x = call.input("x");
     const Shape& shape = x.type.shape;
-    if (shape.size() < 2) call.refuse("it takes matrices");
+    if (shape.size() < 2) call.refuse("its input must have at least two dimensions");
     const std::int64_t below = call.integer("lower", -1), above = call.integer("upper", -1);
     const std::int64_t height = shape[shape.size() - 2], width = shape.back();
     const std::int64_t rows = product(shape, 0, shape.size() - 1);
@@ -502,7 +506,7 @@ Kernel pad(Call& call) {
                                             : Mode::constant;
     if (mode == Mode::constant && name != "constant") call.refuse("its mode is unknown");
     if (amounts.size() % 2 != 0 || amounts.size() / 2 > shape.size() || shape.empty())
-        call.refuse("\"pad\" needs two numbers a dimension");
+        call.refuse("\"pad\" needs two numbers per dimension");
     const AnyElement constant = call.has("constant_val") ? elementFrom(call, "constant_val", x.type.kind) : 0;
 
     // "pad" holds the amounts before and after each of the last dimensions. The others aren't padded.
@@ -517,7 +521,7 @@ Kernel pad(Call& call) {
         const bool reflectsTooMuch = mode == Mode::reflect && widest > 0 && widest >= shape[i];
         if (std::min(before, after) < 0 || widest > maxAmount || reflectsTooMuch ||
             (mode == Mode::replicate && shape[i] == 0))
-            call.refuse("\"pad\" doesn't fit the tensor");
+            call.refuse("\"pad\" is out of range");
         result[i] += before + after;
         axes.push_back({shape[i], before, result[i], mode});
     }

@@ -91,7 +91,7 @@ Kernel comparison(Call& call) {
 template<typename Operator>
 Kernel logic(Call& call) {
     const auto [x, y] = operands(call);
-    if (x.type.kind != booleanKind) call.refuse("it takes booleans");
+    if (x.type.kind != booleanKind) call.refuse("its input must hold booleans");
     return combine<Integer, Integer>(call, x, y, Cost{1},
                                      [](Integer a, Integer b) { return Operator()(a != 0, b != 0); });
 }
@@ -225,7 +225,7 @@ LAVENA_VECTORIZED void selectRows(const Integer* condition, const AnyElement* a,
 
 Kernel select(Call& call) {
     const Operand condition = call.input("cond"), a = call.input("a"), b = call.input("b");
-    if (condition.type.kind != booleanKind) call.refuse("\"cond\" takes booleans");
+    if (condition.type.kind != booleanKind) call.refuse("\"cond\" must hold booleans");
     if (a.type.kind != b.type.kind) call.refuse("\"a\" and \"b\" have different element types");
     const Broadcast<3> plan(call, {&condition.type.shape, &a.type.shape, &b.type.shape});
     static constexpr decltype(&selectRows<true, true, true>) variants[8] = {
@@ -309,7 +309,7 @@ void addUnary(KernelTable& table) {
         return eachReal(call, Cost{2}, [=](float x) { return 1 / (x + epsilon); });
     };
     table["logical_not"] = [](Call& call) {
-        if (call.typeOf("x").kind != booleanKind) call.refuse("it takes booleans");
+        if (call.typeOf("x").kind != booleanKind) call.refuse("its input must hold booleans");
         return eachElement<Integer, Integer>(call, Cost{1}, [](Integer i) { return Integer{i == 0}; });
     };
 }
@@ -364,7 +364,7 @@ void addBinary(KernelTable& table) {
 
 void requireReals(const Call& call, std::string_view argument) {
     if (call.typeOf(argument).kind != Kind::real)
-        call.refuse("\"" + std::string(argument) + "\" must hold fractions");
+        call.refuse("\"" + std::string(argument) + "\" must hold floating-point numbers");
 }
 
 Operand realInput(Call& call, std::string_view argument) {

@@ -84,7 +84,7 @@ struct Broadcast {
                 if (size == 1)
                     size = (*each)[i];
                 else if ((*each)[i] != 1 && (*each)[i] != size)
-                    call.refuse("the shapes don't fit each other");
+                    call.refuse("its operands have incompatible shapes");
             }
 
         // Finds the step of each array in each dimension, from the last dimension to the first. A step of 0

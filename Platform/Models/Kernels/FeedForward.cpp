@@ -14,7 +14,7 @@ Kernel prepareFeedForward(Call& call) {
     Shape shape = x.type.shape;
     if (!first || !second || shape.size() < 2 || shape[0] != 1 || shape[1] != first->rowLength() ||
         first->rows() != second->rowLength())
-        call.refuse("its weights don't fit its input");
+        call.refuse("its weights and its input have incompatible shapes");
     const std::int64_t columns = x.type.count() / shape[1];
     shape[1] = second->rows();
     const FusedArguments firstFused(call, first->rows(), "first_"), fused(call, second->rows());

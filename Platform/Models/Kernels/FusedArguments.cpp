@@ -6,7 +6,7 @@ FusedArguments::FusedArguments(Call& call, std::int64_t outputs, const std::stri
     if (call.has(prefix + "bias")) {
         bias = call.input(prefix + "bias");
         if (bias->type.kind != Kind::real || bias->type.count() != outputs)
-            call.refuse("its bias doesn't fit its weight");
+            call.refuse("its bias has the wrong size");
     }
     if (call.has(prefix + "addend")) addend = call.input(prefix + "addend");
     const std::string name = call.text(prefix + "activation", "");
@@ -21,7 +21,7 @@ FusedArguments::FusedArguments(Call& call, std::int64_t outputs, const std::stri
 }
 
 void FusedArguments::checkAddend(const Call& call, const TensorType& result) const {
-    if (addend && addend->type != result) call.refuse("what is added to it has another shape");
+    if (addend && addend->type != result) call.refuse("the tensor added to its result has the wrong shape");
 }
 
 } // namespace platform::network

@@ -17,7 +17,7 @@ using Integer = std::int32_t;
 /// Returns the argument "indices". Refuses the call if it doesn't hold integers.
 Operand indexOperand(Call& call) {
     Operand indices = call.input("indices");
-    if (indices.type.kind != Kind::integer) call.refuse("the indexes must be integers");
+    if (indices.type.kind != Kind::integer) call.refuse("the indices must be integers");
     return indices;
 }
 
@@ -34,7 +34,7 @@ std::size_t batchDimensions(Call& call, const Shape& xShape, const Shape& indice
     if (given < 0 ||
         static_cast<std::size_t>(given) > std::min({xShape.size(), indicesShape.size(), limit}) ||
         !std::equal(xShape.begin(), xShape.begin() + given, indicesShape.begin()))
-        call.refuse("its batches don't fit each other");
+        call.refuse("its batch dimensions don't match");
     return static_cast<std::size_t>(given);
 }
 
@@ -66,7 +66,7 @@ Kernel gather(Call& call) {
     const auto eightBits = call.eightBits("x");
     const Operand x = half || eightBits ? Operand{.type = call.typeOf("x")} : call.input("x");
     const Shape& shape = x.type.shape;
-    if (shape.empty()) call.refuse("there is nothing to take from");
+    if (shape.empty()) call.refuse("its input is a scalar or empty");
     const std::size_t axis = call.has("axis") ? call.axis(shape.size()) : 0;
     const std::size_t batchRank = batchDimensions(call, shape, indices.type.shape, axis);
     const std::int64_t batches = product(shape, 0, batchRank), outer = product(shape, batchRank, axis);
@@ -77,7 +77,7 @@ Kernel gather(Call& call) {
                 partOf(shape, axis + 1, shape.size())});
     Kernel kernel;
     kernel.results = {{x.type.kind, std::move(result)}};
-    if (size == 0 && kernel.results[0].count() > 0) call.refuse("there is nothing to take from");
+    if (size == 0 && kernel.results[0].count() > 0) call.refuse("its input is a scalar or empty");
     kernel.run = [=](const Run& run) {
         parallelFor(batches * outer * count, Cost{inner}, [&](std::int64_t first, std::int64_t last) {
             // Each step copies one slice. The slices for all indices of a batch form a block, and there are
@@ -109,10 +109,10 @@ struct AlongAxis {
 
 AlongAxis alongAxis(Call& call, const Shape& shape, const Shape& indicesShape) {
     const std::size_t axis = call.has("axis") ? call.axis(shape.size()) : 0;
-    if (indicesShape.size() != shape.size() || shape.empty()) call.refuse("the indexes don't fit the tensor");
+    if (indicesShape.size() != shape.size() || shape.empty()) call.refuse("the indices have the wrong shape");
     for (std::size_t i = 0; i < shape.size(); ++i)
-        if (i != axis && indicesShape[i] != shape[i]) call.refuse("the indexes don't fit the tensor");
-    if (shape[axis] == 0 && indicesShape[axis] != 0) call.refuse("the indexes don't fit the tensor");
+        if (i != axis && indicesShape[i] != shape[i]) call.refuse("the indices have the wrong shape");
+    if (shape[axis] == 0 && indicesShape[axis] != 0) call.refuse("the indices have the wrong shape");
     return {.outer = product(shape, 0, axis),
             .size = shape[axis],
             .indicesSize = indicesShape[axis],
@@ -150,7 +150,7 @@ Positions positions(Call& call, const Shape& shape, const Shape& indicesShape, s
     const std::int64_t indicesPerPosition = indicesShape.empty() ? -1 : indicesShape.back();
     if (indicesPerPosition < 0 || indicesPerPosition > static_cast<std::int64_t>(shape.size() - batchRank) ||
         indicesShape.size() <= batchRank)
-        call.refuse("the indexes don't fit the tensor");
+        call.refuse("the indices have the wrong shape");
     const std::size_t end = batchRank + static_cast<std::size_t>(indicesPerPosition);
     return {.sizes = partOf(shape, batchRank, end),
             .count = product(indicesShape, batchRank, indicesShape.size() - 1),
@@ -167,7 +167,7 @@ Kernel gatherNd(Call& call) {
     Kernel kernel;
     kernel.results = {{x.type.kind, joined({partOf(indices.type.shape, 0, indices.type.shape.size() - 1),
                                             partOf(shape, batchRank + sizes.size(), shape.size())})}};
-    if (batchSize == 0 && kernel.results[0].count() > 0) call.refuse("there is nothing to take from");
+    if (batchSize == 0 && kernel.results[0].count() > 0) call.refuse("its input is a scalar or empty");
     kernel.run = [=](const Run& run) {
         const Integer* index = run.in<Integer>(indices);
         AnyElement* to = run.out<AnyElement>();
@@ -227,7 +227,7 @@ public:
           indices(indexOperand(call)),
           updates(call.input("updates")),
           mode_(modeOf(call)) {
-        if (updates.type.kind != data.type.kind) call.refuse("the updates are of another type");
+        if (updates.type.kind != data.type.kind) call.refuse("the updates have a different element type");
     }
 
     Operand data, indices, updates;
@@ -246,7 +246,7 @@ public:
     /// `body` is called after the data has been copied to the result.
     template<typename Body>
     Kernel kernel(const Call& call, const Shape& updatesShape, Body body) const {
-        if (updates.type.shape != updatesShape) call.refuse("the updates don't fit the indexes");
+        if (updates.type.shape != updatesShape) call.refuse("the updates have the wrong shape");
         Kernel kernel;
         kernel.results = {data.type};
         // Only inputs of the result's type can be overwritten. These mustn't include the updates and the
@@ -276,7 +276,7 @@ Kernel scatter(Call& call) {
     const Scatter scatter(call);
     const Shape& shape = scatter.data.type.shape;
     const std::size_t axis = call.has("axis") ? call.axis(shape.size()) : 0;
-    if (shape.empty()) call.refuse("it takes no single number");
+    if (shape.empty()) call.refuse("its input must not be a scalar");
     const Shape updatesShape =
         joined({partOf(shape, 0, axis), scatter.indices.type.shape, partOf(shape, axis + 1, shape.size())});
     const std::int64_t outer = product(shape, 0, axis), size = shape[axis],

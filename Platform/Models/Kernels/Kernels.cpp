@@ -30,7 +30,7 @@ std::shared_ptr<const EightBitMatrix> Call::eightBits(std::string_view argument)
 
 std::string Call::text(std::string_view argument) {
     const auto stored = constant(argument);
-    if (!stored || stored->texts.size() != 1) refuse(fmt::format("\"{}\" must be a text", argument));
+    if (!stored || stored->texts.size() != 1) refuse(fmt::format("\"{}\" must be a string", argument));
     return stored->texts[0];
 }
 
@@ -73,8 +73,7 @@ std::string Call::text(std::string_view argument, std::string fallback) {
 std::size_t Call::axis(std::size_t rank, std::string_view argument) {
     const auto dimensions = static_cast<std::int64_t>(rank);
     const std::int64_t axis = integer(argument);
-    if (axis < -dimensions || axis >= dimensions)
-        refuse(fmt::format("\"{}\" is outside the tensor", argument));
+    if (axis < -dimensions || axis >= dimensions) refuse(fmt::format("\"{}\" is out of range", argument));
     return static_cast<std::size_t>(axis < 0 ? axis + dimensions : axis);
 }
 

@@ -21,7 +21,7 @@ Kernel prepareLinear(Call& call) {
     const Weights weight(call, "weight");
     const Shape& shape = x.type.shape;
     if (weight.shape().size() != 2 || shape.empty() || shape.back() != weight.shape()[1])
-        call.refuse("its weight doesn't fit its input");
+        call.refuse("its weight and its input have incompatible shapes");
     const std::int64_t outputs = weight.shape()[0], depth = weight.shape()[1];
     const std::int64_t rows = product(shape, 0, shape.size() - 1);
     const FusedArguments fused(call, outputs);
@@ -94,7 +94,7 @@ Kernel prepareMatmul(Call& call) {
     Shape xShape = call.typeOf("x").shape, yShape = call.typeOf("y").shape;
     const bool transposesX = call.boolean("transpose_x", false),
                transposesY = call.boolean("transpose_y", false);
-    if (xShape.empty() || yShape.empty()) call.refuse("its operands' shapes don't fit");
+    if (xShape.empty() || yShape.empty()) call.refuse("its operands have incompatible shapes");
     const bool xIsVector = xShape.size() == 1, yIsVector = yShape.size() == 1;
     // A vector is treated as a matrix: x with a single row, y with a single column.
     if (xIsVector) xShape.insert(xShape.begin(), 1);
@@ -111,7 +111,7 @@ Kernel prepareMatmul(Call& call) {
     products.depth = products.transposesX ? xRows : xColumns;
     products.columns = products.transposesY ? yRows : yColumns;
     if (products.depth != (products.transposesY ? yColumns : yRows))
-        call.refuse("its operands' shapes don't fit");
+        call.refuse("its operands have incompatible shapes");
     products.resultStep = products.columns;
     xShape.resize(xShape.size() - 2);
     yShape.resize(yShape.size() - 2);
@@ -203,28 +203,28 @@ struct Equation {
         };
         const std::size_t comma = text.find(','), arrow = text.find("->");
         if (comma == std::string::npos || arrow == std::string::npos || comma > arrow)
-            wrong("isn't one of two tensors");
+            wrong("must have two operands and a result");
         x = {text.substr(0, comma), xShape};
         y = {text.substr(comma + 1, arrow - comma - 1), yShape};
         if (x.letters.size() != xShape.size() || y.letters.size() != yShape.size())
-            wrong("doesn't fit its operands");
+            wrong("doesn't match its operands");
         const std::string letters = text.substr(arrow + 2);
         for (const std::string& each : {x.letters, y.letters, letters})
             for (const char letter : each)
                 if (std::count(each.begin(), each.end(), letter) > 1) wrong("repeats a letter");
         for (const char letter : x.letters) {
             const bool isInResult = letters.find(letter) != std::string::npos;
-            if (!y.has(letter) && !isInResult) wrong("sums over one operand alone");
+            if (!y.has(letter) && !isInResult) wrong("sums over a letter that only one operand has");
             if (y.has(letter) && x.shape[x.axisOf(letter)] != y.shape[y.axisOf(letter)])
-                wrong("doesn't fit its operands");
+                wrong("doesn't match its operands");
             if (!isInResult) summedLetters += letter;
         }
         for (const char letter : y.letters)
             if (!x.has(letter) && letters.find(letter) == std::string::npos)
-                wrong("sums over one operand alone");
+                wrong("sums over a letter that only one operand has");
         Shape shape;
         for (const char letter : letters) {
-            if (!x.has(letter) && !y.has(letter)) wrong("has a result from nowhere");
+            if (!x.has(letter) && !y.has(letter)) wrong("has a letter in its result that no operand has");
             if (!y.has(letter))
                 rowLetters += letter;
             else if (!x.has(letter))
@@ -300,7 +300,7 @@ Kernel prepareEinsum(Call& call) {
     std::string text = call.text("equation");
     std::erase(text, ' ');
     if (operands.size() != 2 || operands[0].type.kind != Kind::real || operands[1].type.kind != Kind::real)
-        call.refuse("it needs two tensors of fractions");
+        call.refuse("it needs two tensors of floating-point numbers");
     const Operand x = operands[0], y = operands[1];
     const Equation equation(call, text, x.type.shape, y.type.shape);
 

@@ -14,7 +14,7 @@ namespace {
 std::optional<Operand> optionalReals(Call& call, std::string_view argument, std::int64_t count) {
     if (!call.has(argument)) return std::nullopt;
     const Operand operand = realInput(call, argument);
-    if (operand.type.count() != count) call.refuse(std::string(argument) + " doesn't fit the input");
+    if (operand.type.count() != count) call.refuse(std::string(argument) + " has the wrong size");
     return operand;
 }
 
@@ -54,7 +54,7 @@ struct Channels {
 
     explicit Channels(Call& call) : x(realInput(call, "x")) {
         const Shape& shape = x.type.shape;
-        if (shape.size() < 2) call.refuse("it takes batches of channels");
+        if (shape.size() < 2) call.refuse("its input must have at least two dimensions");
         count = shape[1];
         planes = shape[0] * shape[1];
         inner = product(shape, 2);

@@ -28,7 +28,8 @@ struct Dimension {
 using Dimensions = std::array<Dimension, 3>;
 
 Dimensions dimensions(Call& call, const Shape& shape) {
-    if (shape.size() < 3 || shape.size() > 5) call.refuse("it takes one to three spatial dimensions");
+    if (shape.size() < 3 || shape.size() > 5)
+        call.refuse("its input must have one to three spatial dimensions");
     const std::size_t rank = shape.size() - 2;
     const auto windows = call.integers("kernel_sizes");
     const auto strides = call.integers("strides", Shape(rank, 1)),
@@ -36,16 +37,16 @@ Dimensions dimensions(Call& call, const Shape& shape) {
     const std::string padType = call.text("pad_type", "valid");
     const bool padsMoreBefore = padType == "same_lower", isSame = padsMoreBefore || padType == "same";
     const bool roundsUp = call.boolean("ceil_mode", false);
-    if (!isSame && padType != "valid" && padType != "custom") call.refuse("its padding is unknown");
+    if (!isSame && padType != "valid" && padType != "custom") call.refuse("its padding type is unknown");
     if (windows.size() != rank || strides.size() != rank || pads.size() != 2 * rank)
-        call.refuse("its settings don't fit its input");
+        call.refuse("its settings are invalid for this input");
     Dimensions result;
     for (std::size_t i = 0; i < rank; ++i) {
         Dimension& dimension = result[3 - rank + i];
         dimension = {.input = shape[i + 2], .window = windows[i], .stride = strides[i]};
         constexpr std::int64_t maxSetting = std::int64_t{1} << 30;
         if (windows[i] < 1 || strides[i] < 1 || windows[i] > maxSetting || strides[i] > maxSetting)
-            call.refuse("its settings don't fit its input");
+            call.refuse("its settings are invalid for this input");
         if (isSame) {
             dimension.output = (dimension.input + dimension.stride - 1) / dimension.stride;
             const std::int64_t total = std::max<std::int64_t>(

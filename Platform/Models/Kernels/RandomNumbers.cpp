@@ -34,8 +34,8 @@ Kernel numbers(Call& call, const Distribution& distribution) {
 Kernel categorical(Call& call) {
     const Operand x = realInput(call, "x");
     const std::string mode = call.text("mode", "logits");
-    if (x.type.shape.empty() || x.type.shape.back() < 1 || (mode != "logits" && mode != "probs"))
-        call.refuse("there is nothing to choose from");
+    if (mode != "logits" && mode != "probs") call.refuse("its mode is unknown");
+    if (x.type.shape.empty() || x.type.shape.back() < 1) call.refuse("its input is a scalar or empty");
     const std::int64_t classes = x.type.shape.back(), size = call.integer("size", 1),
                        seed = call.integer("seed", -1), rows = x.type.count() / classes;
     Shape shape = x.type.shape;
@@ -76,7 +76,7 @@ void addRandomNumbers(KernelTable& table) {
     table["random_categorical"] = categorical;
     table["random_normal"] = [](Call& call) {
         const float deviation = call.real("stddev", 1);
-        if (!(deviation >= 0)) call.refuse("its deviation is negative");
+        if (!(deviation >= 0)) call.refuse("its standard deviation is negative");
         // std::normal_distribution doesn't allow a deviation of 0.
         const float mean = call.real("mean", 0);
         if (deviation == 0) return numbers(call, [mean](auto&) { return mean; });
@@ -84,7 +84,7 @@ void addRandomNumbers(KernelTable& table) {
     };
     table["random_uniform"] = [](Call& call) {
         const float low = call.real("low", 0), high = call.real("high", 1);
-        if (!(low <= high && std::isfinite(high - low))) call.refuse("its range is impossible");
+        if (!(low <= high && std::isfinite(high - low))) call.refuse("its range is invalid");
         return numbers(call, std::uniform_real_distribution<float>(low, high));
     };
 }

@@ -68,7 +68,7 @@ public:
         const std::int64_t count = isBidirectional ? 2 : 1;
         const Shape &shape = x.type.shape, &state = initialHidden.type.shape;
         if (shape.size() != 3 || state.size() != 2 || state[0] != shape[1] || state[1] % count != 0)
-            call.refuse("its state doesn't fit its input");
+            call.refuse("its state and its input have incompatible shapes");
         steps = shape[0];
         batch = shape[1];
         inputs = shape[2];
@@ -78,7 +78,7 @@ public:
             const std::string suffix = i == 0 ? "" : "_back";
             const auto operand = [&](const std::string& name, const Shape& expected) {
                 const Operand found = realInput(call, name + suffix);
-                if (found.type.shape != expected) call.refuse(name + suffix + " doesn't fit its input");
+                if (found.type.shape != expected) call.refuse(name + suffix + " has the wrong shape");
                 return found;
             };
             const auto optional = [&](const std::string& name, std::int64_t size) {
@@ -228,14 +228,15 @@ Kernel lstm(Call& call) {
     const GeneralLstmCell generalCell{
         activation(call, "recurrent_activation", "sigmoid"), activation(call, "cell_activation", "tanh"),
         activation(call, "activation", "tanh"), call.real("clip", std::numeric_limits<float>::infinity())};
-    if (!(generalCell.limit >= 0)) call.refuse("its limit is negative");
+    if (!(generalCell.limit >= 0)) call.refuse("\"clip\" is negative");
     // Nearly all models use the standard cell, which has a faster loop.
     const bool isStandardCell =
         generalCell.gateFunction == logistic && generalCell.contentFunction == hyperbolicTangent &&
         generalCell.cellFunction == hyperbolicTangent && std::isinf(generalCell.limit) &&
         !call.has("peephole") && !call.has("peephole_back");
     layer.initialCell = realInput(call, "initial_c");
-    if (layer.initialCell->type != layer.initialHidden.type) call.refuse("its state doesn't fit its input");
+    if (layer.initialCell->type != layer.initialHidden.type)
+        call.refuse("its state and its input have incompatible shapes");
     const std::int64_t size = layer.hiddenSize;
     Kernel kernel;
     kernel.results = {layer.output(), layer.state(), layer.state()};

@@ -219,7 +219,7 @@ LAVENA_VECTORIZED float sumOfExponentials(const float* x, float top, std::int64_
 /// exponential overflows.
 Kernel reduceLogSumExp(Call& call) {
     const Operand x = call.input("x");
-    if (x.type.kind != Kind::real) call.refuse("it takes fractions");
+    if (x.type.kind != Kind::real) call.refuse("its input must hold floating-point numbers");
     const Groups plan(call, x.type);
     const std::int64_t size = x.type.count(), results = plan.result.count();
     Kernel kernel;
@@ -272,7 +272,7 @@ struct Lines {
     /// `defaultAxis` is used if the argument "axis" is missing.
     Lines(Call& call, std::int64_t defaultAxis) : x(call.input("x")) {
         const Shape& shape = x.type.shape;
-        if (shape.empty()) call.refuse("a single number has no axis");
+        if (shape.empty()) call.refuse("its input must not be a scalar");
         const auto rank = static_cast<std::int64_t>(shape.size());
         axis = call.has("axis")
                    ? call.axis(shape.size())
@@ -315,7 +315,7 @@ Kernel indexOfBest(const Lines& lines, Shape result) {
 template<typename Operation>
 Kernel reduceArg(Call& call) {
     const Lines lines(call, /*defaultAxis*/ -1);
-    if (lines.length == 0) call.refuse("there is nothing to choose from");
+    if (lines.length == 0) call.refuse("its input is a scalar or empty");
     Shape result = lines.x.type.shape;
     if (call.boolean("keep_dims", false))
         result[lines.axis] = 1;
@@ -408,7 +408,7 @@ Kernel argsort(Call& call) {
 Kernel topk(Call& call) {
     const Lines lines(call, /*defaultAxis*/ -1);
     const std::int64_t given = call.integer("k", 1), taken = given == -1 ? lines.length : given;
-    if (taken < 0 || taken > lines.length) call.refuse("\"k\" is more than there is");
+    if (taken < 0 || taken > lines.length) call.refuse("\"k\" is out of range");
     const bool givesIndices = call.operation().results.size() > 1;
     return sorted(lines, taken, call.boolean("ascending", false), /*givesValues*/ true, givesIndices);
 }

@@ -41,7 +41,7 @@ ResizedAxis resizedAxis(Call& call, const Shape& shape, std::size_t axis, std::s
     const double factor = intendedFactor(call.real(fmt::format("scale_factor_{}", side), 1));
     const double exactSize = static_cast<double>(oldSize) * factor;
     constexpr double maxSize = 1 << 30;
-    if (!(exactSize >= 0 && exactSize < maxSize)) call.refuse("its factor is impossible");
+    if (!(exactSize >= 0 && exactSize < maxSize)) call.refuse("its scale factor is out of range");
     auto newSize = static_cast<std::int64_t>(exactSize);
     // The size that the model declares takes precedence over a rounded factor.
     const Shape declared = call.declared().shape;
@@ -63,15 +63,14 @@ struct Planes {
     explicit Planes(Call& call) : x(call.input("x")), result(x.type) {
         Shape& shape = result.shape;
         const std::size_t rank = shape.size();
-        if (rank < 3) call.refuse("it takes planes with channels");
+        if (rank < 3) call.refuse("its input must have at least three dimensions");
         count = product(shape, 0, rank - 2);
         height = resizedAxis(call, x.type.shape, rank - 2, "height");
         width = resizedAxis(call, x.type.shape, rank - 1, "width");
-        if (height.newSize < 0 || width.newSize < 0) call.refuse("its size is negative");
+        if (height.newSize < 0 || width.newSize < 0) call.refuse("its output size is negative");
         shape[rank - 2] = height.newSize;
         shape[rank - 1] = width.newSize;
-        if (height.oldSize * width.oldSize == 0 && result.count() > 0)
-            call.refuse("there is nothing to stretch");
+        if (height.oldSize * width.oldSize == 0 && result.count() > 0) call.refuse("its input is empty");
     }
 
     /// Calls body(plane, line, offset of the line in the result) for every line of the result. `cost` is that
@@ -175,7 +174,8 @@ Kernel bilinear(Call& call, AlignedPoints aligned) {
 Kernel upsampleBilinear(Call& call) {
     const bool alignsCorners = call.boolean("align_corners", true);
     const bool hasHalfPixelCenters = call.boolean("half_pixel_centers", !alignsCorners);
-    if (alignsCorners && hasHalfPixelCenters) call.refuse("its corners can't be aligned from centres");
+    if (alignsCorners && hasHalfPixelCenters)
+        call.refuse("\"align_corners\" and \"half_pixel_centers\" can't be combined");
     return bilinear(call, alignsCorners         ? AlignedPoints::corners
                           : hasHalfPixelCenters ? AlignedPoints::edges
                                                 : AlignedPoints::firstElement);

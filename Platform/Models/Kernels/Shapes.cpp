@@ -18,8 +18,7 @@ std::int64_t checkedProduct(const Shape& shape) {
     for (const std::int64_t size : shape) {
         constexpr std::int64_t maxCount = std::int64_t{1} << 31;
         if (size < 0 || __builtin_mul_overflow(result, size, &result) || result > maxCount)
-            throw MLModelError(MLModelError::Reason::damaged,
-                               "The model works with an impossibly large tensor.");
+            throw MLModelError(MLModelError::Reason::damaged, "The model uses a tensor of an invalid size.");
     }
     return result;
 }
@@ -39,7 +38,7 @@ std::set<std::size_t> axes(Call& call, std::size_t rank, std::string_view argume
     for (const std::int64_t axis : call.integers(argument))
         if (axis < -dimensions || axis >= dimensions ||
             !result.insert(static_cast<std::size_t>(axis < 0 ? axis + dimensions : axis)).second)
-            call.refuse(std::string(argument) + " doesn't fit the tensor");
+            call.refuse(std::string(argument) + " is out of range or repeats an axis");
     return result;
 }
 

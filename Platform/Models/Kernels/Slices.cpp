@@ -61,7 +61,7 @@ struct Slice {
 std::vector<std::int64_t> perDimension(Call& call, std::string_view argument, std::size_t rank,
                                        std::int64_t fallback) {
     auto values = call.integers(argument, std::vector(rank, fallback));
-    if (values.size() != rank) call.refuse(std::string(argument) + " needs one number a dimension");
+    if (values.size() != rank) call.refuse(std::string(argument) + " needs one number per dimension");
     return values;
 }
 
@@ -69,7 +69,7 @@ std::vector<std::int64_t> perDimension(Call& call, std::string_view argument, st
 Operand dynamicBegin(Call& call, std::size_t rank) {
     const Operand begin = call.input("begin");
     if (begin.type != TensorType{Kind::integer, {static_cast<std::int64_t>(rank)}})
-        call.refuse("\"begin\" needs one number a dimension");
+        call.refuse("\"begin\" needs one number per dimension");
     return begin;
 }
 
@@ -93,7 +93,7 @@ Slice sliceFromArguments(Call& call, const Shape& shape, const std::vector<bool>
         for (std::size_t i = 0; i < rank; ++i)
             if (slice.strides[i] < 1 || slice.sizes[i] < 1 ||
                 (slice.sizes[i] - 1) * slice.strides[i] >= shape[i])
-                call.refuse("the slice doesn't fit the tensor");
+                call.refuse("the slice is out of range");
         return slice;
     }
 
@@ -105,7 +105,7 @@ Slice sliceFromArguments(Call& call, const Shape& shape, const std::vector<bool>
         std::int64_t last = end[i] < 0 ? end[i] + size : end[i];
         if (isSqueezed[i]) {
             if (slice.startsAtEdge[i]) first = 0;
-            if (first < 0 || first >= size) call.refuse("an index is outside the tensor");
+            if (first < 0 || first >= size) call.refuse("an index is out of range");
             slice.begin[i] = first;
             slice.strides[i] = 1;
             continue;
@@ -203,7 +203,7 @@ Kernel sliceBySize(Call& call) {
         if (slice.sizes[i] == -1) slice.sizes[i] = shape[i] - slice.begin[i];
         if (slice.begin[i] < 0 || slice.sizes[i] < 0 || slice.begin[i] > shape[i] ||
             slice.sizes[i] > shape[i] - slice.begin[i])
-            call.refuse("the slice doesn't fit the tensor");
+            call.refuse("the slice is out of range");
     }
     return readSlice(x, slice, slice.sizes);
 }
@@ -214,10 +214,10 @@ Kernel sliceUpdate(Call& call) {
     const std::size_t rank = x.type.shape.size();
     const auto isSqueezed = squeezeMask(call, rank);
     const auto sizes = unsqueezed(update.type.shape, isSqueezed);
-    if (!sizes || update.type.kind != x.type.kind) call.refuse("\"update\" doesn't fit the slice");
+    if (!sizes || update.type.kind != x.type.kind) call.refuse("\"update\" doesn't match the slice");
     const bool isDynamic = !call.isKnown("begin") || !call.isKnown("end");
     const Slice slice = sliceFromArguments(call, x.type.shape, isSqueezed, isDynamic ? sizes : std::nullopt);
-    if (slice.sizes != *sizes) call.refuse("\"update\" doesn't fit the slice");
+    if (slice.sizes != *sizes) call.refuse("\"update\" doesn't match the slice");
     const StridedCopy copy(slice.sizes, rowMajorSteps(slice.sizes), slice.steps());
     const auto bytes = static_cast<std::size_t>(x.type.bytes());
     Kernel kernel;

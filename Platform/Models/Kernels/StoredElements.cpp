@@ -108,7 +108,8 @@ void readElements(const std::byte* data, ElementType element, std::int64_t first
     case ElementType::uint8:
         return readBits(data, bits, /*isSigned*/ false, first, count, integers);
     case ElementType::string:
-        throw MLModelError(MLModelError::Reason::damaged, "The model uses a text where a number is needed.");
+        throw MLModelError(MLModelError::Reason::damaged,
+                           "The model uses a string where a number is needed.");
     }
 }
 

@@ -26,7 +26,7 @@ public:
         : halfPrecision_(call.halfPrecision(argument)),
           eightBits_(call.eightBits(argument)),
           type_(call.typeOf(argument)) {
-        if (type_.kind == Kind::integer) call.refuse("its weights must be fractions");
+        if (type_.kind == Kind::integer) call.refuse("its weights must be floating-point numbers");
         if (!halfPrecision_ && !eightBits_) operand_ = call.input(argument);
     }
 

@@ -37,7 +37,8 @@ Kind kindOf(ElementType type) {
 Tensor expand(const Constant& constant) {
     const TensorType type{kindOf(constant.element), constant.shape};
     if (constant.element == ElementType::string)
-        throw MLModelError(MLModelError::Reason::damaged, "The model uses a text where a number is needed.");
+        throw MLModelError(MLModelError::Reason::damaged,
+                           "The model uses a string where a number is needed.");
     if (constant.eightBits)
         return assembled(type.shape, [&](std::int64_t first, std::int64_t count, float* to) {
             constant.eightBits->read(first, count, to);
@@ -159,7 +160,7 @@ Kernel prepare(Call& call, bool keepsCompressed) {
     const auto found = kernels().find(operation.type);
     if (found == kernels().end())
         throw MLModelError(MLModelError::Reason::unsupported, "The model's operation \"" + operation.name +
-                                                                  "\" is of the unsupported kind \"" +
+                                                                  "\" has the unsupported type \"" +
                                                                   operation.type + "\".");
     Kernel kernel = found->second(call);
     // `pieces` is a function that unpacks any piece of compressed weights. Here it unpacks all of them.
@@ -172,7 +173,7 @@ Kernel prepare(Call& call, bool keepsCompressed) {
     if (kernel.results.size() < operation.results.size()) call.refuse("it has too many results");
     for (std::size_t i = 0; i < operation.results.size(); ++i)
         if (!agree(call.declared(i).shape, kernel.results[i].shape))
-            call.refuse("its result has another shape than the program says");
+            call.refuse("its result has a different shape than the model declares");
     return kernel;
 }
 

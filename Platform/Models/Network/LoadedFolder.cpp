@@ -51,9 +51,8 @@ void checkOperations(const Body& body, bool isInner = false) {
         // Internal operations don't check all of their arguments, so a model must not contain them.
         const bool isInternal = operation.type.starts_with('_');
         if (!isStateOperation(operation) && (isInternal || !kernels().contains(operation.type)))
-            throw MLModelError(Reason::unsupported,
-                               "The model uses an operation that this runtime lacks: \"" + operation.type +
-                                   "\" (\"" + operation.name + "\").");
+            throw MLModelError(Reason::unsupported, "The model uses an unsupported operation: \"" +
+                                                        operation.type + "\" (\"" + operation.name + "\").");
         for (const auto& [name, block] : operation.blocks) checkOperations(block.body, /*isInner=*/true);
     }
 }

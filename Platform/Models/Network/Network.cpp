@@ -25,7 +25,7 @@ auto translateBadAlloc(const Action& action) {
     try {
         return action();
     } catch (const std::bad_alloc&) {
-        throw MLModelError(Reason::unsupported, "The model needs more memory than there is.");
+        throw MLModelError(Reason::unsupported, "There is not enough memory for the model.");
     }
 }
 
@@ -217,8 +217,8 @@ private:
                                    "The model's input \"" + port.name + "\" is missing.");
             if (array && !allows(constraint, array->shape()))
                 throw MLModelError(Reason::invalidInput,
-                                   "The model's input \"" + port.name + "\" can't have the shape " +
-                                       text(array->shape()) + ", it needs " + text(constraint.shape) + ".");
+                                   "The model's input \"" + port.name + "\" has the wrong shape: " +
+                                       text(array->shape()) + " instead of " + text(constraint.shape) + ".");
             inputs.shapes.push_back(array ? array->shape() : constraint.shape);
             inputs.arrays.push_back(std::move(array));
         }
@@ -241,7 +241,7 @@ private:
             if (!state) throw MLModelError(Reason::invalidInput, "The model can't predict without a state.");
             const MLMultiArray& array = state->multiArray(port.name);
             if (array.shape() != port.feature->multiArrayConstraint->shape)
-                throw MLModelError(Reason::invalidInput, "The state is another model's.");
+                throw MLModelError(Reason::invalidInput, "The state belongs to another model.");
             states.push_back(array.dataPointer());
         }
         return states;
@@ -259,9 +259,9 @@ private:
             results.push_back(backing == options.outputBackings.end() ? MLMultiArray(shape, type)
                                                                       : backing->second);
             if (results.back().shape() != shape || results.back().dataType() != type)
-                throw MLModelError(Reason::invalidInput, "The backing of output \"" + outputs_[i].name +
-                                                             "\" doesn't have its shape " + text(shape) +
-                                                             " or its element type.");
+                throw MLModelError(Reason::invalidInput, "The backing array of output \"" + outputs_[i].name +
+                                                             "\" needs the shape " + text(shape) +
+                                                             " and the output's element type.");
         }
         std::map<std::string, MLFeatureValue> features;
         for (std::size_t i = 0; i < outputs_.size(); ++i) {

@@ -135,8 +135,9 @@ void Plan::runDynamic(const Step& step, Workspace& workspace) const {
     try {
         results = evaluate(*step.dynamicOperation, knownValues);
     } catch (const NotYetKnown&) {
-        throw MLModelError(MLModelError::Reason::damaged, "Operation \"" + step.dynamicOperation->name +
-                                                              "\" depends on something that nothing gives.");
+        throw MLModelError(MLModelError::Reason::damaged,
+                           "Operation \"" + step.dynamicOperation->name +
+                               "\" depends on a value that is never computed.");
     }
     for (std::size_t i = 0; i < step.dynamicOperation->results.size(); ++i) {
         const ValueIndex index = step.dynamicOperation->results[i];
@@ -151,7 +152,7 @@ void Plan::runDynamic(const Step& step, Workspace& workspace) const {
         if (results[i].type.kind != value.type.kind || results[i].type.count() != value.type.count())
             throw MLModelError(MLModelError::Reason::damaged,
                                "Operation \"" + step.dynamicOperation->name +
-                                   "\" gives another shape than the model declares.");
+                                   "\" returned a different shape than the model declares.");
         std::memmove(addressOf(workspace, value.place), results[i].memory.get(),
                      static_cast<std::size_t>(value.type.bytes()));
     }

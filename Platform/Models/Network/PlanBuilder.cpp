@@ -374,7 +374,7 @@ private:
         if (!newType || newType->count() != stateType->count() || newType->kind != stateType->kind)
             throw MLModelError(MLModelError::Reason::damaged,
                                "Operation \"" + operation.name +
-                                   "\" writes something else than its state holds.");
+                                   "\" writes a value of the wrong shape or type to its state.");
         if (update != plan_.stateUpdates_.end())
             update->newValue = value;
         else

@@ -53,7 +53,7 @@ std::shared_ptr<const PlannedBlock> OperationCall::block(const std::string& name
     if (found == operation_.blocks.end()) refuse("\"" + name + "\" is missing");
     const Function& block = found->second;
     if (block.body.parameters.size() != parameters.size() + block.capturedValues.size())
-        refuse("\"" + name + "\" has other parameters");
+        refuse("\"" + name + "\" has the wrong number of parameters");
     Plan::BlockParameters allParameters{.types = parameters};
     allParameters.constants.resize(parameters.size());
     if (resultsOverwriteParameters) allParameters.overwrittenCount = parameters.size();

@@ -18,8 +18,8 @@ Program readProgram(const Path& location) {
     if (!files::exists(text)) {
         if (files::exists(location / "model.espresso.net"))
             throw MLModelError(Reason::unsupported, "\"" + location.string() +
-                                                        "\" is a model of the older kind, a list of layers, "
-                                                        "which this runtime doesn't read.");
+                                                        "\" is a model in the older layer format, "
+                                                        "which is not supported.");
         throw MLModelError(Reason::missing, "There is no model at \"" + location.string() + "\".");
     }
     try {

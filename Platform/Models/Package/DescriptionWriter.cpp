@@ -42,7 +42,7 @@ std::string_view elementName(std::int64_t type) {
     case MLMultiArrayDataType::int32:
         return "Int32";
     }
-    refusePackage(fmt::format("arrays of type {} are unknown", type), Reason::unsupported);
+    refusePackage(fmt::format("the array type {} is unknown", type), Reason::unsupported);
 }
 
 // In metadata.json, shapes and flags are strings.
@@ -84,7 +84,7 @@ Json featureSchema(const Message& feature) {
     const Message array = isState ? type.message(typeState).message(stateArray) : type.message(typeArray);
     const std::string name(feature.text(featureName));
     if (!isState && !type.has(typeArray))
-        refusePackage("\"" + name + "\" is no array, and other values are not supported",
+        refusePackage("\"" + name + "\" is not an array, and other values are not supported",
                       Reason::unsupported);
     Json schema = Json::object({{"name", name},
                                 {"type", isState ? "State" : "MultiArray"},

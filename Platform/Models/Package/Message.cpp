@@ -11,17 +11,17 @@ namespace {
 std::uint64_t readVarint(std::string_view& bytes) {
     std::uint64_t value = 0;
     for (unsigned shift = 0; shift < 64; shift += 7) {
-        if (bytes.empty()) refusePackage("it ends within a number");
+        if (bytes.empty()) refusePackage("unexpected end of data");
         const auto byte = static_cast<unsigned char>(bytes.front());
         bytes.remove_prefix(1);
         value |= std::uint64_t{byte & 0x7Fu} << shift;
         if (byte < 0x80) return value;
     }
-    refusePackage("a number has no end");
+    refusePackage("an integer is too long");
 }
 
 std::string_view readBytes(std::string_view& bytes, std::uint64_t count) {
-    if (count > bytes.size()) refusePackage("a field is longer than what holds it");
+    if (count > bytes.size()) refusePackage("a field is longer than the data that contains it");
     const std::string_view taken = bytes.substr(0, static_cast<std::size_t>(count));
     bytes.remove_prefix(taken.size());
     return taken;
@@ -42,7 +42,7 @@ void forEachField(std::string_view bytes, const Visit& visit) {
         const std::uint64_t head = readVarint(bytes);
         const std::uint64_t number = head >> 3;
         constexpr std::uint64_t maxNumber = (1 << 29) - 1;
-        if (number == 0 || number > maxNumber) refusePackage("a field has no number");
+        if (number == 0 || number > maxNumber) refusePackage("a field has an invalid number");
         Field field;
         field.number = static_cast<std::uint32_t>(number);
         switch (head & 7) {
@@ -59,7 +59,7 @@ void forEachField(std::string_view bytes, const Visit& visit) {
             field.bytes = readBytes(bytes, 4);
             break;
         default:
-            refusePackage("a field is of an unknown kind");
+            refusePackage("a field has an unknown type");
         }
         visit(field);
     }
@@ -124,7 +124,7 @@ std::vector<T> Message::fixedSizeNumbers(std::uint32_t field) const {
     std::vector<T> all;
     forEachField(bytes_, [&](const Field& each) {
         if (each.number != field) return;
-        if (each.bytes.size() % sizeof(T) != 0) refusePackage("a list of numbers ends within one");
+        if (each.bytes.size() % sizeof(T) != 0) refusePackage("a list of numbers is truncated");
         const std::size_t before = all.size();
         all.resize(before + each.bytes.size() / sizeof(T));
         if (!each.bytes.empty()) std::memcpy(all.data() + before, each.bytes.data(), each.bytes.size());

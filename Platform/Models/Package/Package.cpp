@@ -80,7 +80,9 @@ std::optional<Path> packagedModel(const Path& location) {
     if (location.extension() != ".mlpackage" && !files::exists(manifest)) return std::nullopt;
     try {
         const auto model = files::joinedSafely(location / "Data", modelPath(manifest));
-        if (!model) throw MLModelError(Reason::damaged, "The manifest of the package leads out of it.");
+        if (!model)
+            throw MLModelError(Reason::damaged,
+                               "The package's manifest refers to a file outside the package.");
         return model;
     } catch (const JsonError& error) {
         throw MLModelError(Reason::damaged, "\"" + manifest.string() + "\": " + error.what());
@@ -103,9 +105,9 @@ CompiledTexts compile(const Path& modelFile) {
     if (!model.has(program)) {
         for (const std::uint32_t field : model.fields())
             if (field >= firstKind)
-                refusePackage("it is a model of the kind " + kindName(field) + ", and only programs run here",
+                refusePackage("its model type " + kindName(field) + " is not supported, only programs are",
                               Reason::unsupported);
-        refusePackage("there is no program in it");
+        refusePackage("it contains no program");
     }
     WrittenProgram written = writeProgram(model.message(program));
     return {std::move(written.text), writeDescription(model.message(description)),

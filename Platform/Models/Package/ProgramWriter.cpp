@@ -74,7 +74,7 @@ int opsetVersionFrom(std::string_view opset) {
     if (opset.starts_with(prefix))
         std::from_chars(opset.data() + prefix.size(), opset.data() + opset.size(), number);
     if (number < minNumber || number > maxNumber)
-        refusePackage("its edition \"" + std::string(opset) + "\" is unknown", Reason::unsupported);
+        refusePackage("its operation set \"" + std::string(opset) + "\" is unknown", Reason::unsupported);
     return number + (number <= 8 ? 10 : 17);
 }
 
@@ -142,7 +142,7 @@ private:
         };
         const auto belongs = [&](char c) { return isLetter(c) || (c >= '0' && c <= '9') || c == '.'; };
         if (name.empty() || !isLetter(name.front()) || !std::ranges::all_of(name, belongs))
-            refusePackage(fmt::format("\"{}\" is no name", name));
+            refusePackage(fmt::format("\"{}\" is not a valid name", name));
         text_ += name;
     }
 
@@ -170,7 +170,7 @@ private:
 
     static TensorType tensorTypeFrom(const Message& valueType) {
         if (!valueType.has(typeTensor))
-            refusePackage("it works with other things than tensors", Reason::unsupported);
+            refusePackage("it uses values other than tensors, which are not supported", Reason::unsupported);
         return TensorType(valueType.message(typeTensor));
     }
 
@@ -210,7 +210,7 @@ private:
     template<typename Each>
     void writeElements(const Shape& shape, std::size_t count, const Each& each) {
         if (checkedCount(shape) != static_cast<std::int64_t>(count))
-            refusePackage("the elements of a constant don't fill its shape");
+            refusePackage("the number of a constant's elements doesn't match its shape");
         if (count == 0) text_ += "[]";
         // The number of elements within each pair of brackets, innermost first.
         std::vector<std::size_t> blockSizes;
@@ -241,7 +241,7 @@ private:
             });
         };
         const bool isText = type.element == ElementType::string;
-        if (isText != tensor.has(textElements)) refusePackage("a constant holds something else than it says");
+        if (isText != tensor.has(textElements)) refusePackage("a constant's elements don't match its type");
         if (isText) {
             const auto texts = tensor.message(textElements).texts(listItems);
             return writeElements(type.shape, texts.size(), [&](std::size_t i) { writeQuoted(texts[i]); });
@@ -257,7 +257,7 @@ private:
         const std::string_view bytes = tensor.message(packedElements).text(wrappedValue);
         const std::int64_t count = checkedCount(type.shape);
         if (bytes.size() != packedBytes(type.element, count))
-            refusePackage("the elements of a constant don't fill its shape");
+            refusePackage("the number of a constant's elements doesn't match its shape");
         writeElements(type.shape, static_cast<std::size_t>(count), [&](std::size_t i) {
             const std::uint64_t bits = storedBits(bytes, i, static_cast<std::size_t>(bitsOf(type.element)));
             if (isReal(type.element))
@@ -322,8 +322,11 @@ private:
         const std::string_view kind = operation.text(operationType);
         for (const Message& result : operation.messages(operationResults))
             if (!result.message(typedNameType).has(typeTensor))
-                refusePackage(fmt::format("its operation \"{}\" gives something else than tensors", kind),
-                              Reason::unsupported);
+                refusePackage(
+                    fmt::format(
+                        "its operation \"{}\" returns values other than tensors, which are not supported",
+                        kind),
+                    Reason::unsupported);
         writeTypedNames(operation.messages(operationResults));
         if (operation.has(operationResults)) text_ += " = ";
         writeName(kind);
@@ -344,7 +347,7 @@ private:
             {"cond", {"_true_fn", "_false_fn"}}, {"while_loop", {"_cond", "_body"}}};
         const auto names = blockNames.find(kind);
         if (blocks.size() != (names == blockNames.end() ? 0 : names->second.size()))
-            refusePackage(fmt::format("\"{}\" has other blocks than it should", kind));
+            refusePackage(fmt::format("\"{}\" has the wrong number of blocks", kind));
         for (std::size_t i = 0; i < blocks.size(); ++i) {
             writeNameAndEquals(names->second[i]);
             if (blocks[i].has(blockParameters)) {
@@ -368,7 +371,7 @@ private:
 
     void writeBlock(const Message& block, int depth = 0) {
         constexpr int maxDepth = 32; // this function is recursive, and its stack is limited
-        if (depth > maxDepth) refusePackage("too many blocks inside each other");
+        if (depth > maxDepth) refusePackage("the blocks are nested too deeply");
         // A block at depth 0 is the body of a function, which is indented itself.
         const std::string indentation(static_cast<std::size_t>(depth + 1) * 4, ' ');
         text_ += "{\n";

@@ -26,10 +26,10 @@ Json parsedIfString(const Json* value) {
 Shape shapeFrom(const Json& json) {
     Shape shape;
     if (json.isNull() || json.string()) return shape; // no shape is given
-    if (!json.array()) fail("a shape is no list");
+    if (!json.array()) fail("a shape is not an array");
     constexpr std::int64_t anySize = -1;
     for (const Json& size : *json.array()) {
-        if (!size.integer() || *size.integer() < anySize) fail("a shape holds something else than sizes");
+        if (!size.integer() || *size.integer() < anySize) fail("a shape contains an invalid size");
         shape.push_back(*size.integer());
     }
     return shape;
@@ -64,7 +64,7 @@ MLFeatureDescription featureFrom(const JsonRecord& record, const Json& json) {
     else if (type == "Int64")
         feature.type = MLFeatureType::int64;
     else if (type != "MultiArray" && type != "State")
-        fail("values of type \"" + type + "\"", Reason::unsupported);
+        fail("unsupported values of type \"" + type + "\"", Reason::unsupported);
     if (feature.type != MLFeatureType::multiArray) return feature;
 
     MLMultiArrayConstraint constraint;
@@ -72,7 +72,7 @@ MLFeatureDescription featureFrom(const JsonRecord& record, const Json& json) {
     constraint.dataType = dataTypeFrom(record.required<std::string>("dataType"));
     constraint.enumeratedShapes = shapesFrom(parsedIfString(json.find("enumeratedShapes")));
     for (const Shape& range : shapesFrom(parsedIfString(json.find("shapeRange")))) {
-        if (range.size() != 2) fail("a range needs two ends");
+        if (range.size() != 2) fail("a range must have two bounds");
         constraint.sizeRanges.push_back({range[0], range[1]});
     }
     feature.multiArrayConstraint = std::move(constraint);
@@ -83,7 +83,7 @@ Features featuresFrom(const Json& owner, std::string_view schema) {
     Features features;
     const Json* list = owner.find(schema);
     if (!list || list->isNull()) return features;
-    if (!list->array()) fail(std::string(schema) + " is no list");
+    if (!list->array()) fail(std::string(schema) + " is not an array");
     for (const Json& json : *list->array()) {
         const JsonRecord record(json, std::string(schema));
         features[record.required<std::string>("name")] = featureFrom(record, json);
@@ -153,7 +153,7 @@ void completeInput(MLMultiArrayConstraint& described, const Value& input, Functi
         std::erase(shapes, described.shape);
         shapes.insert(shapes.begin(), described.shape);
     }
-    if (!fits(described, input.type)) fail("the shape of \"" + input.name + "\" isn't the program's");
+    if (!fits(described, input.type)) fail("the shape of \"" + input.name + "\" differs from the program's");
     if (!described.enumeratedShapes.empty() || !described.sizeRanges.empty())
         function.flexibleInputs[input.name] = described;
 }
@@ -170,7 +170,7 @@ void complete(MLModelDescription& description, Function& function) {
         auto& described = descriptionOf(features, value);
         if (!described.multiArrayConstraint) continue;
         if (value.type.isState && described.multiArrayConstraint->shape != value.type.shape)
-            fail("the shape of \"" + value.name + "\" isn't the program's");
+            fail("the shape of \"" + value.name + "\" differs from the program's");
         if (!value.type.isState) completeInput(*described.multiArrayConstraint, value, function);
     }
     for (const ValueIndex index : function.body.results) {
@@ -189,7 +189,7 @@ void complete(MLModelDescription& description, Function& function) {
     if (inputs + states != function.body.parameters.size() ||
         states != static_cast<std::size_t>(declaredStates) ||
         description.outputDescriptionsByName.size() > function.body.results.size())
-        fail("\"" + function.name + "\" has other inputs and outputs in the program");
+        fail("\"" + function.name + "\" has different inputs or outputs in the program");
 }
 
 void read(std::string_view metadata, Program& program) {
@@ -239,11 +239,11 @@ void describe(Program& program, std::string_view metadata) {
     for (Function& function : functions) complete(program.descriptions[function.name], function);
     // Every function has a description now. If there are more, their functions are missing.
     if (program.descriptions.size() != functions.size())
-        fail("it describes a function that the program lacks");
+        fail("it describes a function that isn't in the program");
     if (program.defaultFunction.empty())
         program.defaultFunction = program.descriptions.contains("main") ? "main" : functions.front().name;
     else if (!program.descriptions.contains(program.defaultFunction))
-        fail("its default function is none of the program");
+        fail("its default function isn't in the program");
 }
 
 } // namespace platform::network

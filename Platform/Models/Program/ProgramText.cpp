@@ -102,7 +102,7 @@ public:
         expectWord("program");
         expect('(');
         if (const double version = parseReal(); !(version >= 1 && version < 2))
-            fail("this version of the program text is unknown", Reason::unsupported);
+            fail("this version of the program format is not supported", Reason::unsupported);
         expect(')');
         if (accept('[')) skipTo(']');
         expect('{');
@@ -110,10 +110,10 @@ public:
         std::set<std::string> names;
         while (!accept('}')) {
             functions.push_back(parseFunction());
-            if (!names.insert(functions.back().name).second) fail("a second function of that name");
+            if (!names.insert(functions.back().name).second) fail("the function is defined twice");
         }
-        if (functions.empty()) fail("there is no function");
-        if (peek() != '\0') fail("text behind the program");
+        if (functions.empty()) fail("the program has no functions");
+        if (peek() != '\0') fail("unexpected text after the program");
         return functions;
     }
 
@@ -204,7 +204,7 @@ private:
             }
             ++at_;
         }
-        if (at_ == text_.size()) fail("a text has no end");
+        if (at_ == text_.size()) fail("a string is not terminated");
         ++at_;
         return result;
     }
@@ -236,7 +236,7 @@ private:
         T value = 0;
         const char* const last = text_.data() + text_.size();
         const auto [end, error] = std::from_chars(text_.data() + at_, last, value);
-        if (error != std::errc() || (end != last && isWordCharacter(*end))) fail("expected a whole number");
+        if (error != std::errc() || (end != last && isWordCharacter(*end))) fail("expected an integer");
         at_ = static_cast<std::size_t>(end - text_.data());
         return value;
     }
@@ -301,11 +301,12 @@ private:
         if (isSignedInteger(type)) {
             const auto value = parseInteger<std::int64_t>();
             const std::int64_t limit = std::int64_t{1} << (bits - 1);
-            if (bits < 64 && (value < -limit || value >= limit)) fail("the number is too great for its type");
+            if (bits < 64 && (value < -limit || value >= limit))
+                fail("the number is out of range for its type");
             elements.add(static_cast<std::uint64_t>(value));
         } else {
             const auto value = parseInteger<std::uint64_t>();
-            if (bits < 64 && value >> bits != 0) fail("the number is too great for its type");
+            if (bits < 64 && value >> bits != 0) fail("the number is out of range for its type");
             elements.add(value);
         }
     }
@@ -337,7 +338,7 @@ private:
                 parseElement(elements, declared.element);
         } while (depth > 0);
         expect(')');
-        if (elements.count() != count) fail("a constant's elements don't fill its shape");
+        if (elements.count() != count) fail("the number of a constant's elements doesn't match its shape");
         return elements.finish(declared.shape);
     }
 
@@ -359,7 +360,7 @@ private:
         expect(')');
         if (!path || path->texts.size() != 1 || !offset || offset->element != ElementType::uint64 ||
             offset->byteCount != sizeof(std::uint64_t))
-            fail("a constant's place is incomplete");
+            fail("the path or offset of a constant is missing or invalid");
         const std::shared_ptr<const std::byte> offsetBytes = offset->data->get();
         std::uint64_t place = 0;
         std::memcpy(&place, offsetBytes.get(), sizeof place);
@@ -449,7 +450,7 @@ private:
             expect('=');
             if (name.front() == '_') { // a block, such as "_body"
                 if (!operation.blocks.emplace(name, parseBlock(depth + 1)).second)
-                    fail("a second block of that name");
+                    fail("the block is defined twice");
                 continue;
             }
             Operation::Argument argument{name, {}};
@@ -473,7 +474,7 @@ private:
             expect('=');
             if (attribute == "name") {
                 const Constant text = parseConstant();
-                if (text.texts.size() != 1) fail("a name must be a text");
+                if (text.texts.size() != 1) fail("a name must be a string");
                 operation.name = text.texts.front();
             } else if (attribute == "val") {
                 value = parseConstant();
@@ -560,7 +561,7 @@ private:
 
     /// Parses `{ ... } -> (x, y)`.
     void parseBody(Body& body, int depth) {
-        if (depth > maxBlockDepth) fail("too many blocks inside each other");
+        if (depth > maxBlockDepth) fail("the blocks are nested too deeply");
         expect('{');
         while (!accept('}')) parseStatement(body, depth);
         expect('-');
@@ -648,7 +649,7 @@ private:
             const auto& sizes = numbers["EnumeratedShapes"][parameter.name]; // those of all shapes
             if (defaultShape.size() != rank || (!bounds.empty() && bounds.size() != 2 * rank) ||
                 sizes.size() % rank != 0)
-                fail("the shapes of \"" + parameter.name + "\" don't fit it");
+                fail("the shapes of \"" + parameter.name + "\" are invalid");
             MLMultiArrayConstraint& constraint = function.flexibleInputs[parameter.name];
             constraint.shape = defaultShape;
             for (std::size_t i = 0; i < bounds.size(); i += 2)

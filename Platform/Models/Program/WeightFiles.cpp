@@ -65,7 +65,7 @@ public:
         Header header;
         read(0, &header, sizeof header);
         if (header.version != supportedVersion)
-            throw MLModelError(Reason::damaged, "\"" + path.string() + "\" is no weight file.");
+            throw MLModelError(Reason::damaged, "\"" + path.string() + "\" is not a weight file.");
     }
 
     std::uint64_t size() const { return size_; }
@@ -78,7 +78,8 @@ public:
         } catch (const FileError& error) {
             throwUnreadable(error);
         }
-        throw MLModelError(Reason::damaged, "\"" + path_.string() + "\" has become shorter.");
+        throw MLModelError(Reason::damaged,
+                           "\"" + path_.string() + "\" was truncated while it was being read.");
     }
 
     /// Returns the data at an offset. All constants at this place share the same object. Not thread-safe.
@@ -130,7 +131,9 @@ Path weightPath(const Path& folder, const std::string& name) {
     constexpr std::string_view prefix = "@model_path/";
     const auto path =
         name.starts_with(prefix) ? files::joinedSafely(folder, name.substr(prefix.size())) : std::nullopt;
-    if (!path) throw MLModelError(Reason::damaged, "The program names a weight file outside its folder.");
+    if (!path)
+        throw MLModelError(Reason::damaged,
+                           "The program refers to a weight file outside the model's folder.");
     return *path;
 }
 
@@ -140,7 +143,7 @@ std::int64_t checkedCount(const Shape& shape) {
     std::int64_t count = 1;
     for (const std::int64_t size : shape)
         if (size < 0 || __builtin_mul_overflow(count, size, &count) || count > maxCount)
-            throw MLModelError(Reason::damaged, "A constant has an impossible shape.");
+            throw MLModelError(Reason::damaged, "A constant has an invalid shape.");
     return count;
 }
 
@@ -162,20 +165,20 @@ Constant WeightFiles::find(const std::string& name, std::uint64_t offset, Elemen
     OpenFile& file = *found->second;
 
     const auto refuse = [&](const char* why) {
-        throw MLModelError(Reason::damaged, "\"" + name + "\" holds no constant at " +
+        throw MLModelError(Reason::damaged, "\"" + name + "\" has no valid constant at offset " +
                                                 std::to_string(offset) + ": " + why + ".");
     };
     // The file is untrusted, so all numbers are checked before they are used.
-    if (offset > file.size() || file.size() - offset < recordBytes) refuse("the file ends before it");
+    if (offset > file.size() || file.size() - offset < recordBytes) refuse("unexpected end of file");
     Record record;
     file.read(offset, &record, sizeof record);
-    if (record.magic != recordMagic) refuse("its mark is missing");
-    if (!isStoredAs(element, record.elementCode)) refuse("it is of another element type");
+    if (record.magic != recordMagic) refuse("wrong magic number");
+    if (!isStoredAs(element, record.elementCode)) refuse("wrong element type");
     const std::size_t neededBytes = packedBytes(element, checkedCount(shape));
-    if (record.byteCount < neededBytes) refuse("it has too few elements");
+    if (record.byteCount < neededBytes) refuse("too few elements");
     if (record.offset % alignment != 0) refuse("its data is not aligned");
     if (record.offset > file.size() || file.size() - record.offset < record.byteCount)
-        refuse("its data lies outside the file");
+        refuse("its data extends beyond the end of the file");
 
     Constant constant;
     constant.element = element;

@@ -115,7 +115,7 @@ TEST_F(AudioFileLoadingTest, ConvertsRateAndChannelsWithoutSeams) {
 TEST_F(AudioFileLoadingTest, UnreadableFilesDoNotAffectOthers) {
     writeWave(folder / "a.wav", {0.25f}, 16'000);
     writeWave(folder / "c.wav", {0.5f, 0.5f}, 16'000);
-    platform::files::write(folder / "d.wav", "no sound");
+    platform::files::write(folder / "d.wav", "no audio");
     const auto outcomes =
         AudioProcessor::loadAudio({folder / "a.wav", folder / "b.wav", folder / "c.wav", folder / "d.wav"});
     ASSERT_EQ(outcomes.size(), 4u);
@@ -207,7 +207,7 @@ TEST_F(AudioFileLoadingTest, ReportsInvalidArgumentsAndUnreadableFiles) {
               "Audio file not found at path: " + (folder / "none.wav").string());
 
     const LogRecorder log(tensyl::Logging::LogLevel::error);
-    platform::files::write(folder / "speech.wav", "no sound");
+    platform::files::write(folder / "speech.wav", "no audio");
     EXPECT_THROW(stream(wholeFile).next(), platform::AudioError);
     ASSERT_FALSE(log.texts().empty());
     EXPECT_THAT(log.texts().front(), testing::StartsWith("Error loading audio file incrementally: "));

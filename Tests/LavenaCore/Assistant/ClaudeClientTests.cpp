@@ -151,7 +151,7 @@ TEST_F(ClaudeClientTests, ReportsPermanentErrorsAtOnce) {
          ClaudeError::invalidResponse("stream ended before message_stop"),
          "Zażółć gęślą"},
         {{.body = begin + end}, ClaudeError::invalidResponse("no text in the answer")},
-        {{.body = begin + cutOff + end}, ClaudeError::stream("max_tokens", "no text within the limit")},
+        {{.body = begin + cutOff + end}, ClaudeError::stream("max_tokens", "no text within the token limit")},
     };
     for (const auto& row : cases) {
         const std::size_t before = server.requests().size();

@@ -309,8 +309,10 @@ TEST_F(TranscriptStoreTests, DistinguishesAFailedReadFromNoSpeakers) {
     std::vector<std::string> logged;
     const platform::LogCapture capture([&](const auto& entry) { logged.push_back(entry.message); });
     EXPECT_EQ(store.speakers(1), MeetingSpeakers());
-    EXPECT_THAT(logged,
-                ElementsAre("No speakers of meeting 1: SQLite error: no such table: meeting_speakers"));
+    EXPECT_THAT(
+        logged,
+        ElementsAre(
+            "Could not read the speakers of meeting 1: SQLite error: no such table: meeting_speakers"));
     EXPECT_THROW(store.readSpeakers(1), StoreError);
 }
 

@@ -291,10 +291,10 @@ TEST_F(AVAudioFileTest, ReportsWhyAFileCannotBeRead) {
         const char* cause;
     } cases[] = {{"missing.wav", AudioError::Case::fileMissing, "no file"},
                  {"", AudioError::Case::fileUnreadable, ""}, // the folder itself
-                 {"text.wav", AudioError::Case::fileUnsupported, "no known kind"},
+                 {"text.wav", AudioError::Case::fileUnsupported, "unknown file format"},
                  {"list.m3u8", AudioError::Case::fileUnsupported, ""},
-                 {"silent.mp4", AudioError::Case::fileUnsupported, "no sound"},
-                 {"part.m4a", AudioError::Case::fileUnsupported, "breaks off"},
+                 {"silent.mp4", AudioError::Case::fileUnsupported, "no audio"},
+                 {"part.m4a", AudioError::Case::fileUnsupported, "truncated"},
                  {"crawling.wav", AudioError::Case::fileUnsupported, ""}};
     for (const auto& [name, kind, cause] : cases) {
         SCOPED_TRACE(name);

@@ -86,7 +86,7 @@ TEST(MLModel, RejectsPartsOfAnInputInOtherShapesThanDeclared) {
         tensor<fp32, [1, 1, 2]> product = matmul(x = v, y = matrix);
         tensor<fp32, [1, 1, 2]> y = matmul(x = product, y = otherMatrix);
     } -> (y);)");
-    EXPECT_THAT(failure([&] { MLModel(folder.path()); })->what(), HasSubstr("other shapes"));
+    EXPECT_THAT(failure([&] { MLModel(folder.path()); })->what(), HasSubstr("wrong shapes"));
 }
 
 TEST(MLModel, TakesInputsOfAnyTypeAndStrides) {

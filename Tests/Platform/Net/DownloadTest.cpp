@@ -136,7 +136,7 @@ TEST_F(DownloadTest, VerifiesTheContent) {
     server.on("/file", {.body = wrong});
     EXPECT_EQ(run(), bytes) << "the partial file is complete, so there is no request";
     files::remove(partial);
-    EXPECT_THAT(run(), HasSubstr("its content is not the published one"));
+    EXPECT_THAT(run(), HasSubstr("checksum mismatch"));
     EXPECT_FALSE(files::exists(partial));
 }
 

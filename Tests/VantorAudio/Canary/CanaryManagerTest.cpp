@@ -175,7 +175,7 @@ TEST(CanaryManagerTest, SkipsNaNScores) {
     EXPECT_EQ(transcribeTwoWindows(), "Hello there");
     canary.answers[0] = {notANumber};
     EXPECT_THAT(failure([&] { transcribeTwoWindows(); }),
-                testing::EndsWith("Canary projection returned no numbers for 2 of 2 tokens"));
+                testing::EndsWith("Canary projection returned NaN for 2 of 2 tokens"));
 }
 
 TEST(CanaryManagerTest, TranscribesLongSoundInOverlappingWindows) {

@@ -187,7 +187,7 @@ TEST(CoherePipelineTest, ReportsUnusableInputAndOutput) {
               "Invalid input: Audio too short to extract mel features");
     cohere.answers = {{notANumber}};
     EXPECT_THAT(failure([&] { pipeline.transcribe(noise(5 * oneSecond), cohere.models(), germanOptions); }),
-                testing::EndsWith("Cohere decoder returned no numbers for 1 of 1 tokens"));
+                testing::EndsWith("Cohere decoder returned NaN for 1 of 1 tokens"));
     const std::vector<int> incompleteCharacter{hello, byteC3};
     EXPECT_EQ(CoherePipeline::convertTokensToText(incompleteCharacter, cohere.models().vocabulary),
               "hello\uFFFD");

@@ -173,7 +173,7 @@ TEST_F(ModelHubTest, DownloadsUnusableFilesOncePerRelease) {
         EXPECT_THROW(ModelHub::loadWithRecovery(request, {}, load), std::runtime_error);
     EXPECT_EQ(loads, 3);
     EXPECT_EQ(transfers(), fileCount);
-    EXPECT_TRUE(logged("there is no use in fetching them"));
+    EXPECT_TRUE(logged("not downloading them again"));
 
     published["plda-parameters.json"] = "usable";
     server.add(repository, published, std::string(40, 'c'));

@@ -147,7 +147,7 @@ TEST(ParaformerTest, DecodesAllTokensAtOnce) {
     EXPECT_THAT(paraformer.manager().transcribeWithTimestamps(sound(0)), IsEmpty());
     paraformer.alpha = NAN;
     EXPECT_THAT(test::failure<ASRError>([&] { paraformer.manager().transcribe(sound(32)); }),
-                testing::EndsWith("Paraformer CifAlphas returned no numbers for 32 of 32 frames"));
+                testing::EndsWith("Paraformer CifAlphas returned NaN for 32 of 32 frames"));
 }
 
 TEST(ParaformerTest, EstimatesTokenTimes) {

@@ -53,7 +53,7 @@ TEST(LogitsArgmax, RejectsScoresIfEveryFrameContainsNaN) {
             LogitsArgmax::throwIfAllNaN(MLMultiArray::ofFloats({1, 3, 2}, scores), /*frames=*/2, "Encoder");
         });
     };
-    EXPECT_EQ(check({1, NAN, /**/ NAN, NAN, /**/ 1, 2}), "Encoder returned no numbers for 2 of 2 frames");
+    EXPECT_EQ(check({1, NAN, /**/ NAN, NAN, /**/ 1, 2}), "Encoder returned NaN for 2 of 2 frames");
     EXPECT_EQ(check({1, NAN, /**/ -INFINITY, 2, /**/ NAN, NAN}), "");
 }
 

@@ -241,8 +241,8 @@ TEST_F(VocabularyBoostingTest, ReportsUnusableTerms) {
     EXPECT_TRUE(logged("Tokenized 2 vocabulary term(s) with the CTC tokenizer"));
     EXPECT_TRUE(logged("Vocabulary term '' produced no CTC tokens; dropped"));
     const VocabularyBoostingSession strange(vocabularyOf({"Řehoř"}), models);
-    EXPECT_TRUE(logged("Vocabulary term 'Řehoř' has letters that the CTC model lacks and won't be heard; an "
-                       "alias without them helps"));
+    EXPECT_TRUE(logged("Vocabulary term 'Řehoř' has letters that the CTC model lacks, so it won't be "
+                       "detected; add an alias without them"));
     EXPECT_EQ(session.rescore("text", {}, std::vector<float>(16000)), std::nullopt);
 
     // Nothing is heard in silence, and an empty vocabulary finds nothing.

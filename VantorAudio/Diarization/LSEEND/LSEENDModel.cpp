@@ -59,7 +59,7 @@ LSEENDMetadata readMetadata(const platform::MLModel& model) {
         throw LSEENDError(Case::initializationFailed, "No `config` found in model metadata");
     const auto need = [](const auto& descriptions, const std::string& name) {
         if (!descriptions.contains(name))
-            throw LSEENDError(Case::initializationFailed, "The model has no \"" + name + "\"");
+            throw LSEENDError(Case::initializationFailed, "The model has no input/output \"" + name + "\"");
     };
     for (const char* name : {"features", "valid_mask"}) need(description.inputDescriptionsByName, name);
     need(description.outputDescriptionsByName, "probs");
@@ -88,14 +88,14 @@ LSEENDMetadata LSEENDMetadata::fromJson(const Json& json) {
         const auto value = record.required<std::int64_t>(key);
         if (value < minimum || value > maximum)
             throw LSEENDError(Case::initializationFailed,
-                              fmt::format("Unusable {} in model: {}", key, value));
+                              fmt::format("Invalid {} in model metadata: {}", key, value));
         metadata.*size = value;
     }
     // No sample may lie between two spectra, and no feature frame between those of two output frames.
     const bool hasGaps =
         metadata.hopLength > metadata.nFFT() || metadata.subsampling > 2 * metadata.contextSize + 1;
     if (hasGaps || !(metadata.frameDurationSeconds > 0) || !std::isfinite(metadata.frameDurationSeconds))
-        throw LSEENDError(Case::initializationFailed, "The model's sizes contradict each other");
+        throw LSEENDError(Case::initializationFailed, "The model metadata has inconsistent sizes");
     return metadata;
 }
 
@@ -216,7 +216,7 @@ std::vector<float> LSEENDModel::predict(const LSEENDInput& input) const {
     const auto outputNames = output->featureNames();
     for (const auto& [name, array] : input.predictionOptions().outputBackings)
         if (!outputNames.contains(name))
-            throw LSEENDError(Case::inferenceFailed, "The model gave no \"" + name + "\"");
+            throw LSEENDError(Case::inferenceFailed, "The model produced no \"" + name + "\"");
     // The network has written the probabilities to the array that `input` provides.
     std::vector<float> probabilities = input.outputProbs().toFloats();
     const std::int64_t dropped = std::clamp<std::int64_t>(input.warmupFrames, 0, metadata_.chunkSize);

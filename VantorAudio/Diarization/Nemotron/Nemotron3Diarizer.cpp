@@ -103,7 +103,7 @@ Nemotron3ChunkResult Nemotron3Diarizer::processComplete(std::span<const float> s
 void Nemotron3Diarizer::appendAudio(std::span<const float> samples) {
     if (stream_.isEnded())
         throw Nemotron3Error(Nemotron3Error::Case::invalidState,
-                             "the stream has ended; reset() begins another");
+                             "the stream has ended; call reset() to start a new one");
     stream_.append(samples);
 }
 

@@ -163,7 +163,7 @@ Nemotron3Models Nemotron3Models::loadFromHuggingFace(const Nemotron3Config& conf
             throw;
         } catch (const std::exception& error) {
             if (!existing) throw;
-            logger().warning(fmt::format("The earlier models have to do. {}", error.what()));
+            logger().warning(fmt::format("Update failed; using the cached models. {}", error.what()));
         }
     }
     return ModelHub::loadWithRecovery(request, wanted, [&](const Path& folder) {
@@ -232,7 +232,7 @@ Nemotron3Models::Output Nemotron3Models::run(std::span<const float> chunk, std::
     output.chunkLength = (melFrames + config_.subsamplingFactor - 1) / config_.subsamplingFactor;
     if (melFrames < 0 || output.chunkLength > config_.chunkEncFrames() ||
         std::ssize(chunk) != melFrames * config_.melFeatures)
-        throw Nemotron3Error(Case::invalidState, fmt::format("{} features for a chunk of {} mel frames",
+        throw Nemotron3Error(Case::invalidState, fmt::format("got {} features for a chunk of {} mel frames",
                                                              chunk.size(), melFrames));
     const double start = steadySeconds();
     if (config_.splitGraph) {

@@ -30,7 +30,7 @@ Nemotron3ChunkResult Nemotron3StateUpdater::update(SpeakerMemory& state,
         std::ssize(output.chunkEmbeddings) < (leftContext + core) * settings_.preEncoderDims;
     if (isTooShort)
         throw Nemotron3Error(Nemotron3Error::Case::invalidState,
-                             fmt::format("{} predictions, {} of 10 ms and {} embeddings for {} frames",
+                             fmt::format("only {} predictions, {} of 10 ms and {} embeddings for {} frames",
                                          output.predictions.size(), output.highResPredictions.size(),
                                          output.chunkEmbeddings.size(), end));
 

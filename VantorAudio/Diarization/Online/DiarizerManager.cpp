@@ -114,7 +114,7 @@ DiarizerManager::DiarizerManager(const DiarizerConfig& config)
         throw DiarizerError(Case::processingFailed, "chunkDuration must be between 1 and 10 seconds");
     const double frames = std::min<double>(std::floor(double(duration) / frameStep), maxFrames);
     if (!(float(frames * frameStep) >= config.minSpeechDuration))
-        throw DiarizerError(Case::processingFailed, "chunkDuration has no room for minSpeechDuration");
+        throw DiarizerError(Case::processingFailed, "chunkDuration is too short for minSpeechDuration");
     if (!(overlap >= 0 && overlap < duration))
         throw DiarizerError(Case::processingFailed, "chunkOverlap must be shorter than chunkDuration");
 }

@@ -81,7 +81,7 @@ std::vector<float> OfflineSortformerModels::runOffline(std::span<const float> me
     const auto predictions = output->multiArray("speaker_preds");
     if (!predictions) throw SortformerError(Case::inferenceFailed, "Missing speaker_preds");
     if (predictions->count() < outputFrames(frames) * Config::numSpeakers)
-        throw SortformerError(Case::invalidState, fmt::format("{} speaker_preds for {} mel frames",
+        throw SortformerError(Case::invalidState, fmt::format("only {} speaker_preds for {} mel frames",
                                                               predictions->count(), frames));
     return predictions->toFloats();
 }

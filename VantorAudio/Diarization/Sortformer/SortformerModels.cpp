@@ -157,7 +157,7 @@ SortformerModels::MainModelOutput SortformerModels::runMainModel(std::span<const
         outputOf(*output, "chunk_pre_encoder_embs", "Missing chunk_pre_encoder_embs_out").toFloats();
     if (frames < 0 || frames > std::ssize(result.chunkEmbeddings) / preEncoderDims_)
         throw SortformerError(Case::invalidState,
-                              fmt::format("{} embeddings for {} frames",
+                              fmt::format("only {} embeddings for {} frames",
                                           std::ssize(result.chunkEmbeddings) / preEncoderDims_, frames));
     result.chunkEmbeddings.resize(std::size_t(frames * preEncoderDims_));
     return result;

@@ -34,7 +34,7 @@ float toActivity(DiarizerActivityType type, float probability) {
 std::int64_t framesIn(float seconds, float frameDurationSeconds) {
     const auto frames = platform::numbers::truncated(std::round(seconds / frameDurationSeconds));
     if (!frames) // infinite, too large or not a number
-        throw std::invalid_argument("a time that is no number of frames");
+        throw std::invalid_argument("DiarizerTimeline: time out of range");
     return *frames;
 }
 
@@ -160,7 +160,7 @@ private:
 DiarizerTimeline::DiarizerTimeline(const DiarizerTimelineConfig& config) : config_(config) {
     if (config.numSpeakers < 1) throw std::invalid_argument("DiarizerTimeline: no speakers");
     if (!(config.frameDurationSeconds > 0) || !std::isfinite(config.frameDurationSeconds))
-        throw std::invalid_argument("DiarizerTimeline: frame duration");
+        throw std::invalid_argument("DiarizerTimeline: invalid frame duration");
     unfinishedSegments_.resize(std::size_t(config.numSpeakers));
 }
 
@@ -175,7 +175,7 @@ DiarizerTimeline::DiarizerTimeline(const DiarizerTimelineConfig& config,
 DiarizerTimeline::DiarizerTimeline(const DiarizerTimelineConfig& config, const Snapshot& snapshot)
     : DiarizerTimeline(config) {
     if (snapshot.scratches.size() != unfinishedSegments_.size())
-        throw std::invalid_argument("DiarizerTimeline: a snapshot with another number of speakers");
+        throw std::invalid_argument("DiarizerTimeline: the snapshot has a different number of speakers");
     rollback(snapshot, /*keepingSpeakers=*/false); // adds no speakers
     if (config.storeSegments)
         for (const auto& [slot, speaker] : snapshot.speakers)

@@ -59,7 +59,7 @@ TEST_F(DiarizerFiles, AFolderInPlaceOfAFileIsReplaced) {
     files::remove(folder / "plda-parameters.json");
     files::createFolder(folder / "plda-parameters.json");
     OfflineDiarizerManager().prepareModels(root.path());
-    EXPECT_TRUE(logged("Fetching what is damaged anew…"));
+    EXPECT_TRUE(logged("Downloading the corrupt files again…"));
 }
 
 TEST_F(DiarizerFiles, StayWhileAnotherProgramHoldsTheLock) {

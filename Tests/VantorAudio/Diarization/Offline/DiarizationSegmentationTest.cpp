@@ -129,7 +129,7 @@ TEST(OfflineSegmentation, ReportsWhyItFailed) {
                                    })),
               "Processing failed: Unexpected segmentation output shape [1, 2, 3, 4]");
     EXPECT_EQ(failure(1, ScriptedSegmentation{{0, NAN}}.model()), // has four frames in each window
-              "Processing failed: Segmentation model returned no numbers for 4 of 4 frames");
+              "Processing failed: Segmentation model returned NaN for 4 of 4 frames");
 
     const platform::Cancellation cancelled;
     cancelled.cancel();

@@ -117,8 +117,8 @@ int main(int count, char** arguments) {
     auto instanceLock = snapshots ? nullptr : lockInstance();
     if (instanceLock && instanceLock->runningInstance()) {
         reportRunningInstance(*instanceLock->runningInstance());
-        // The running instance may be one in a build folder, which never makes itself start at login. So an
-        // installed Lavena still does that here when it is first started.
+        // The running instance may be one in a build folder, which never makes Lavena start at login. So this
+        // instance does, if it is installed and started for the first time.
         LoginItem(makeAutostart()).configureOnFirstLaunch();
         return EXIT_SUCCESS;
     }
@@ -162,7 +162,9 @@ int main(int count, char** arguments) {
                         if (delegate->reopen(request->activationToken)) request->confirm();
                     });
                 });
-            std::optional<bool> wasQuitting; // whether Lavena was quitting when the display was lost
+            // Whether Lavena was already quitting when the display was lost. Only the handler's first call
+            // sets this. That call makes Lavena quit, and there may be a second one meanwhile.
+            std::optional<bool> wasQuitting;
             whenDisplayIsLost([&] {
                 if (!wasQuitting) wasQuitting = delegate->isQuitting();
                 delegate->quitWithoutDisplay(loop);

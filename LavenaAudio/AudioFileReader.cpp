@@ -5,7 +5,8 @@
 namespace lavena {
 
 std::vector<float> AudioFileReader::samples(const platform::Path& path, Missing* missing) {
-    platform::SampleReader reader(path, 16'000, &platform::AVAudioPCMBuffer::meanKeepingLoudness);
+    constexpr auto mixChannels = &platform::AVAudioPCMBuffer::meanKeepingLoudness;
+    platform::SampleReader reader(path, 16'000, mixChannels);
     std::vector<float> samples = reader.readAll();
     if (missing) *missing = {.end = reader.isTruncated(), .otherTracks = reader.file().trackCount() > 1};
     return samples;

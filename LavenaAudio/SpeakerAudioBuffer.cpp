@@ -71,7 +71,7 @@ void SpeakerAudioBuffer::clear() {
 }
 
 SpeakerAudioSnapshot::SpeakerAudioSnapshot(std::vector<SpeakerAudioBuffer::Chunk> chunks)
-    : chunks_(std::move(chunks)), sampleCount_(chunks_.empty() ? 0 : chunks_.back().end()) {}
+    : chunks_(std::move(chunks)), endPosition_(chunks_.empty() ? 0 : chunks_.back().end()) {}
 
 void SpeakerAudioSnapshot::copySamples(std::span<float> destination, std::int64_t offset) const {
     std::ranges::fill(destination, 0.0f);
@@ -88,7 +88,7 @@ void SpeakerAudioSnapshot::copySamples(std::span<float> destination, std::int64_
 }
 
 std::vector<float> SpeakerAudioSnapshot::floats() const {
-    std::vector<float> samples(static_cast<std::size_t>(sampleCount_));
+    std::vector<float> samples(static_cast<std::size_t>(endPosition_));
     copySamples(samples, 0);
     return samples;
 }

@@ -55,8 +55,9 @@ private:
 /// The contents of a SpeakerAudioBuffer at one moment. They never change, so a snapshot is thread-safe.
 class SpeakerAudioSnapshot : public vantor::AudioSampleSource {
 public:
-    std::int64_t sampleCount() const override { return sampleCount_; }
-    double duration() const { return double(sampleCount_) / SpeakerAudioBuffer::sampleRate; }
+    /// Counts the samples in the gaps, too, which are 0.
+    std::int64_t sampleCount() const override { return endPosition_; }
+    double duration() const { return double(endPosition_) / SpeakerAudioBuffer::sampleRate; }
 
     /// Fills the destination with the sound from position `offset` on, and with zeros where nothing is
     /// stored.
@@ -68,7 +69,7 @@ private:
     explicit SpeakerAudioSnapshot(std::vector<SpeakerAudioBuffer::Chunk> chunks);
 
     std::vector<SpeakerAudioBuffer::Chunk> chunks_;
-    std::int64_t sampleCount_ = 0; ///< including those in the gaps, which are 0
+    std::int64_t endPosition_ = 0; ///< the position after the last stored sample
 };
 
 } // namespace lavena

@@ -17,7 +17,8 @@ void SystemAudioCapture::start() {
                     AudioCaptureError(AudioCaptureError::Case::engine, error.what())));
             });
     } catch (const platform::AudioError&) {
-        throw AudioCaptureError(AudioCaptureError::Case::noDisplay); // stands for any reason
+        // Despite its name, this case means that the sound of other programs can't be recorded.
+        throw AudioCaptureError(AudioCaptureError::Case::noDisplay);
     }
 }
 

@@ -24,9 +24,9 @@ const JSONValue& memberOf(const JSONValue& object, std::string_view key) {
 }
 
 /// Returns a request's id exactly as the client wrote it, if it is a whole number. JSONValue stores numbers
-/// as doubles, which would lose digits of a long id. `object` must be valid JSON.
+/// as doubles, which would lose digits of a long id. `object` must be valid JSON on a single line.
 std::optional<std::string> wholeNumberId(std::string_view object) {
-    constexpr const char* space = " \t\r"; // a line can't contain line feeds
+    constexpr const char* space = " \t\r"; // no line feed, as `object` is a single line
     std::optional<std::string> id;
     // Find the key "id" of the request itself, which is at depth 1. The same key may occur in nested objects.
     int depth = 0;
@@ -79,6 +79,7 @@ JSONValue toolResult(std::string_view text, bool isError) {
 
 } // namespace
 
+// The labels in the transcripts are in Polish, like the server's own texts.
 MCPServer::MCPServer(TranscriptStore& store)
     : store_(store), formatter_{.language = Language::polish, .includeIds = true} {}
 
@@ -105,7 +106,7 @@ std::optional<std::string> MCPServer::handleLine(std::string_view line) {
     }
     const auto response = handleMessage(message);
     if (!response) return std::nullopt;
-    return serialized(*response, wholeNumberId(text));
+    return serialized(*response, wholeNumberId(text)); // `response` may have lost digits of a long id
 }
 
 std::optional<JSONValue> MCPServer::handleMessage(const JSONValue& message) {

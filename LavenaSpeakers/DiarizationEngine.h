@@ -33,8 +33,8 @@ public:
     explicit DiarizationEngine(Pass pass);
 
     /// Runs a pass and returns the speakers' turns, or throws what the pass throws. Waits for earlier passes
-    /// to end. Cancelling the caller doesn't end the pass, and the caller still waits for it. Only cancelling
-    /// the task that created the engine ends a pass early.
+    /// to end. If the task that calls this is cancelled, the pass continues, and this function still waits
+    /// for it. Only cancelling the task that created the engine ends a pass early.
     std::vector<SpeakerTurn> diarize(std::shared_ptr<const SpeakerAudioSnapshot> audio, Cache& cache);
 
 private:

@@ -27,7 +27,7 @@ std::vector<SpeakerTurn> turns(const Diarize& diarize) {
         for (const auto& segment : diarize().segments)
             segments.push_back({segment.startTimeSeconds, segment.endTimeSeconds, segment.speakerId});
     } catch (const vantor::OfflineDiarizationError& error) {
-        // Silence isn't a failure. The sound of a meeting is that of the other people, who may only listen.
+        // Silence isn't a failure: the sound lacks the user's voice, and perhaps nobody else has spoken.
         if (error.kind != vantor::OfflineDiarizationError::Case::noSpeechDetected) throw;
     }
     constexpr double mergeGap = 0.05; // seconds

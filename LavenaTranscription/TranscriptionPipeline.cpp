@@ -47,9 +47,9 @@ TranscriptionPipeline::~TranscriptionPipeline() {
 
 double TranscriptionPipeline::meetingSeconds() const { return steadySeconds() - startTime_; }
 
-/// Returns the time by which the echo suppressor holds the user's words back. This clock stops while earlier
-/// speech isn't recognised yet, because the words may be an echo of that speech. Call this with the lock
-/// held.
+/// Returns what the clock of the echo suppressor shows now. The suppressor holds the user's words back for
+/// some seconds of this clock, which stops while earlier speech isn't recognised yet: the words may be an
+/// echo of that speech. Call this with the lock held.
 double TranscriptionPipeline::timeForEchoSuppressor() const {
     const double now = meetingSeconds();
     // Find the time before which all speech has been recognised.
@@ -206,7 +206,7 @@ void TranscriptionPipeline::recognise(const QueuedUtterance& item) {
     try {
         if (storesWordTimes(item.speaker)) {
             speech = transcriber_->transcribeWords(samples);
-            // Without word times, use the text of the normal recognition.
+            // transcribeWords() may change the text a little, which is only worth it for the word times.
             if (speech.words.empty()) speech.text = transcriber_->transcribe(samples);
         } else if (echoSuppression_) {
             speech = transcriber_->transcribeWithRoughTimes(samples);

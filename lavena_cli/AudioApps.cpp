@@ -59,14 +59,14 @@ void watch() {
 } // namespace
 
 std::string describe(const std::vector<AudioClientActivity>& activities) {
-    const auto answer = [](bool isTrue) { return isTrue ? "tak" : "nie"; };
+    const auto yesOrNo = [](bool isTrue) { return isTrue ? "tak" : "nie"; };
     std::vector<std::string> lines;
     for (const AudioClientActivity& activity : activities) {
         if (!activity.input && !activity.output) continue;
         lines.push_back(fmt::format(
             "{}{}  mikrofon={} dźwięk={}{}", activity.pid ? fmt::format("pid {}  ", *activity.pid) : "",
-            activity.bundleID.empty() ? "?" : activity.bundleID, answer(activity.input),
-            answer(activity.output), classification(activity)));
+            activity.bundleID.empty() ? "?" : activity.bundleID, yesOrNo(activity.input),
+            yesOrNo(activity.output), classification(activity)));
     }
     if (lines.empty()) return "(żadna aplikacja nie używa teraz mikrofonu ani nie odtwarza dźwięku)";
     return platform::text::joined(lines, "\n");

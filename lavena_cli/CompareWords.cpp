@@ -16,7 +16,7 @@ namespace lavena::cli {
 
 namespace {
 
-/// Returns the result of `recognise`, or nothing if recognition fails. compareWords() prints such a failure.
+/// Returns the result of `recognise`, or nothing if recognition fails. compareWords() then prints "<błąd>".
 template<class Recognise>
 auto attempt(const Recognise& recognise) -> std::optional<decltype(recognise())> {
     try {

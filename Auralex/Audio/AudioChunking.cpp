@@ -14,8 +14,8 @@ AudioChunking::updateSeekOffsetsForResults(const std::vector<Outcome<Transcripti
     TranscriptionResults shiftedResults;
     for (std::size_t i = 0; i < chunkedResults.size(); ++i) {
         try {
-            const float seekTime =
-                static_cast<float>(audioChunks.at(i).seekOffsetIndex) / Constants::sampleRate;
+            const std::int64_t firstSample = audioChunks.at(i).seekOffsetIndex;
+            const float seekTime = static_cast<float>(firstSample) / Constants::sampleRate;
             // A failed chunk throws here, and leaves a gap in the results.
             for (const auto& result : chunkedResults[i].get()) {
                 result->segments.modify([&](std::vector<TranscriptionSegment>& segments) {

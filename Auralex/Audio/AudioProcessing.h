@@ -34,8 +34,8 @@ public:
     virtual void purgeAudioSamples(std::size_t keepingLast) = 0;
     /// Returns the loudness of each recorded buffer, from 0 to 1.
     virtual std::vector<float> relativeEnergy() const = 0;
-    /// Despite the name, this has nothing to do with `relativeEnergy`. The debug log gets one message each
-    /// time that this number of buffers has been recorded.
+    /// Returns how many buffers are recorded from one message in the debug log to the next. The messages tell
+    /// the energy of the newest buffer.
     virtual int relativeEnergyWindow() const = 0;
     virtual void setRelativeEnergyWindow(int buffers) = 0;
 

@@ -82,7 +82,8 @@ bool AudioProcessor::isVoiceDetected(std::span<const float> relativeEnergy, floa
     const auto newCount = platform::numbers::truncated(newSeconds / 0.1f).value_or(0);
     const auto newValues =
         relativeEnergy.last(std::clamp<std::int64_t>(newCount, 0, std::ssize(relativeEnergy)));
-    // Leaves out the last second, but examines at least one. The next call finds a voice that has just begun.
+    // Leaves out the last second, because the next call finds a voice that has just begun. But if there are
+    // at most two seconds, examines the first of them.
     const std::size_t examinedCount = newValues.size() > 2 * oneSecond
                                           ? newValues.size() - oneSecond
                                           : std::min(newValues.size(), oneSecond);

@@ -104,8 +104,8 @@ public:
     /// Returns the loud stretches of the signal, as found by an EnergyVAD.
     static std::vector<Range> calculateNonSilentChunks(std::span<const float> signal);
     /// Returns whether somebody has spoken in the last `newSeconds`. `relativeEnergy` has one value for every
-    /// 0.1 s, and a value above the threshold means a voice. The very last second is left to the next call,
-    /// but at least one second is examined.
+    /// 0.1 s, and a value above the threshold means a voice. Of these seconds, the last one is left to the
+    /// next call, but at least one is examined.
     static bool isVoiceDetected(std::span<const float> relativeEnergy, float newSeconds,
                                 float silenceThreshold);
 
@@ -121,7 +121,7 @@ public:
 
     // Live recording of the microphone, in buffers of 0.1 s.
 
-    static constexpr std::size_t minBufferLength = 1'600; ///< samples in 0.1 s, the usual length of a buffer
+    static constexpr std::size_t minBufferLength = 1'600; ///< samples in 0.1 s
     using AudioDevice = platform::AudioInputDevice;
     static std::vector<AudioDevice> getAudioDevices(); ///< empty if there is no sound server
 
@@ -136,7 +136,7 @@ public:
     void purgeAudioSamples(std::size_t keepingLast) override;
     std::vector<BufferEnergy> audioEnergy() const;
     std::vector<float> relativeEnergy() const override;
-    int relativeEnergyWindow() const override; ///< about messages in the debug log, see AudioProcessing
+    int relativeEnergyWindow() const override; ///< buffers per message in the debug log
     void setRelativeEnergyWindow(int buffers) override;
     /// Adds sound from elsewhere as if it had been recorded, whether or not a microphone is recording.
     void processBuffer(const std::vector<float>& buffer);

@@ -26,7 +26,7 @@ bool shouldStopEarly(const TranscriptionProgress& progress, const DecodingOption
                      int compressionCheckWindow) {
     if (std::ssize(progress.tokens) > compressionCheckWindow) {
         const std::vector newest(progress.tokens.end() - compressionCheckWindow, progress.tokens.end());
-        // A missing threshold counts as 0, which the ratio of every text exceeds.
+        // An absent threshold counts as 0 here, so it stops every text instead of none.
         if (TextUtilities::compressionRatio(newest) > options.compressionRatioThreshold.value_or(0))
             return true;
     }
@@ -42,7 +42,8 @@ struct AudioStreamTranscriber::LiveState {
     using Snapshot = std::shared_ptr<const State>;
     using SnapshotQueue = platform::Stream<Snapshot>;
 
-    /// Held during a run. The next run waits until this one has finished its last text.
+    /// Held during a run. A stopped run may still be transcribing its last text, and the next run waits for
+    /// that.
     std::mutex runMutex;
     std::mutex mutex; ///< guards everything below
     Snapshot state = std::make_shared<const State>();
@@ -101,7 +102,7 @@ struct AudioStreamTranscriber::LiveState {
         if (reportingTranscription != transcriptionNumber) return; // that transcription has ended
         const auto fallbacks = static_cast<int>(progress.timings.totalDecodingFallbacks);
         // If the text gets shorter, the decoder has begun another one, and the old text is kept. But if the
-        // number of fallbacks has changed, the decoder has reported that it only tries again.
+        // decoder reports a new fallback, it only tries the same audio again, and the old text is dropped.
         if (characterCount(progress.text) < characterCount(state->currentText)) {
             if (fallbacks == state->currentFallbacks) {
                 changeLocked([](State& next) { next.unconfirmedText.push_back(next.currentText); });

@@ -36,7 +36,7 @@ public:
         std::vector<TranscriptionSegment> confirmedSegments;
         std::vector<TranscriptionSegment> unconfirmedSegments;
         /// Earlier values of `currentText` that were replaced by a shorter text, usually that of the next
-        /// window. Despite the name, not the texts of `unconfirmedSegments`.
+        /// window. These aren't the texts of `unconfirmedSegments`.
         std::vector<std::string> unconfirmedText;
 
         bool operator==(const State&) const = default;

@@ -229,6 +229,7 @@ AudioProcessor::startStreamingRecordingLive(std::optional<DeviceId> inputDeviceI
     platform::Stream<std::vector<float>> stream;
     int recordingNumber = 0;
     try {
+        // The callback fills the stream. The recorder ends it when the recording stops.
         recordingNumber = recorder_->start(
             inputDeviceID, [stream](const auto& samples) mutable { stream.push(samples); }, stream);
     } catch (const AudioError&) {

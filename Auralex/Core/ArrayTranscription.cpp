@@ -27,7 +27,8 @@ SegmentDiscoveryCallback shifted(const SegmentDiscoveryCallback& reporter, std::
     };
 }
 
-/// Returns a callback that gets the index of an audio array as its `windowId`.
+/// Returns a callback that passes the progress to `callback`, with the index of the audio array as
+/// `windowId`, so that the receiver can tell the arrays apart.
 TranscriptionCallback withArrayIndex(const TranscriptionCallback& callback, std::int64_t index) {
     if (!callback) return {};
     return [callback, index](TranscriptionProgress progress) {
@@ -69,8 +70,8 @@ TranscriptionResults Auralex::transcribeAtOffset(std::span<const float> audioArr
     TranscriptionResults results;
     if (decodeOptions && decodeOptions->chunkingStrategy == ChunkingStrategy::vad &&
         std::ssize(audioArray) > windowSamples()) {
-        // The chunks are transcribed like separate arrays, whose segments only the engine's own
-        // `segmentDiscoveryCallback` gets.
+        // Doesn't use `segmentCallback`: the segments of chunks go to the engine's own
+        // `segmentDiscoveryCallback`.
         results = transcribeChunks(audioArray, audioArrayOffset, *decodeOptions, callback);
     } else {
         SegmentDiscoveryCallback reporter =

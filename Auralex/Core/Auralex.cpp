@@ -100,7 +100,6 @@ void Auralex::loadModels(bool prewarmMode) {
         fmt::format("Loading models from {} with prewarmMode: {}", modelFolder->string(), prewarmMode));
 
     const auto locate = [&](const char* name) {
-        // Despite its name, this function returns a path.
         platform::Path file = tensyl::ModelUtilities::detectModelURL(*modelFolder, name);
         if (!platform::files::exists(file))
             throw WhisperError(WhisperError::Case::modelsUnavailable,

@@ -44,7 +44,7 @@ struct ModelRepository {
 /// tokenizer.
 ///
 /// Several threads may transcribe at once: the first one loads the models for all. During a transcription,
-/// don't replace stages or folders, and don't load or unload models.
+/// don't change the fields for stages and folders below, and don't load or unload models.
 class Auralex {
 public:
     static constexpr int sampleRate = Constants::sampleRate;
@@ -122,10 +122,10 @@ public:
     void setupModels(const std::optional<std::string>& model, const ModelRepository& repository,
                      const std::optional<platform::Path>& givenFolder, bool download,
                      const std::string& remoteConfigName = Constants::defaultRemoteConfigName);
-    void prewarmModels() { loadModels(/*prewarmMode=*/true); }
     /// Loads the models from `modelFolder`. With `prewarmMode`, only tests whether this works, and releases
-    /// them again. Despite the name, that doesn't replace or speed up the actual loading.
+    /// them again. This test doesn't speed up the actual loading.
     void loadModels(bool prewarmMode = false);
+    void prewarmModels() { loadModels(/*prewarmMode=*/true); }
     void loadTokenizerIfNeeded();
     void unloadModels(); ///< keeps the tokenizer
     void clearState();   ///< ends a live recording and forgets the timings
@@ -138,8 +138,9 @@ public:
     /// silences. There is one result for each chunk, in order. A chunk that fails is tried once more, on its
     /// own. If it fails again, it is logged and left out. If all chunks fail, the first failure is thrown.
     ///
-    /// `segmentCallback` gets the segments of each window as soon as it is finished. If this callback is
-    /// empty or the audio is cut, the engine's own `segmentDiscoveryCallback` gets them instead.
+    /// `callback` gets the progress of each window while it is decoded, and `segmentCallback` its segments
+    /// when it is finished. If `segmentCallback` is empty or the audio is cut, the engine's own
+    /// `segmentDiscoveryCallback` gets them instead.
     virtual TranscriptionResults transcribe(std::span<const float> audioArray,
                                             const std::optional<DecodingOptions>& decodeOptions = {},
                                             const TranscriptionCallback& callback = {},

@@ -55,7 +55,8 @@ TranscriptionResults Auralex::transcribeIncrementally(const platform::Path& audi
     auto stream = AudioProcessor::loadFileIncrementally(audioPath, channelMode, loading.chunkDurationSeconds,
                                                         loading.maxBufferedChunks, windowSamples(),
                                                         voiceActivityDetector);
-    // The message means AudioInputOptions::Incremental and AudioInputOptions::FullFile.
+    // In this message, "AudioLoadingMode.incremental" means AudioInputOptions::Incremental, and ".fullFile"
+    // means AudioInputOptions::FullFile.
     if (decodeOptions && !decodeOptions->clipTimestamps.empty())
         throw WhisperError(
             WhisperError::Case::transcriptionFailed,

@@ -171,7 +171,7 @@ platform::Path Auralex::download(const std::string& variant, const ModelReposito
         platform::checkCancellation();
         const bool isUnclearName = dynamic_cast<const WhisperError*>(&error); // thrown at the top
         const bool isCancellation = dynamic_cast<const platform::CancellationError*>(&error);
-        // The other errors of this type come from the network, the hub or the disk.
+        // Every other platform::Error comes from the network, the hub or the disk.
         const bool hasDownloadFailed =
             dynamic_cast<const platform::Error*>(&error) && !isUnclearName && !isCancellation;
         if (!hasDownloadFailed || !hasLocalCopy) throw;

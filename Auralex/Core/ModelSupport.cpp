@@ -20,9 +20,10 @@ using platform::JsonRecord;
 
 namespace {
 
-/// The name of the built-in configuration. It begins with the name of its repository, "auralex-coreml".
+/// The name of the built-in configuration. It belongs to the repository "auralex-coreml".
 constexpr std::string_view builtInConfigName = "auralex-coreml-fallback";
 
+/// Returns the names of both lists in the same order, without duplicates.
 std::vector<std::string> joined(std::vector<std::string> first, const std::vector<std::string>& second) {
     first.insert(first.end(), second.begin(), second.end());
     return tensyl::orderedSet(first);
@@ -58,8 +59,9 @@ ModelSupportConfig::ModelSupportConfig(std::string repoName, std::string repoVer
     : repoName_(std::move(repoName)),
       repoVersion_(std::move(repoVersion)),
       deviceSupports_(std::move(deviceSupports)) {
-    const bool isBuiltInForSameRepo = builtInConfigName.find(repoName_) != builtInConfigName.npos;
-    if (includeFallback && isBuiltInForSameRepo)
+    // The name of the built-in configuration contains that of its repository.
+    const bool hasBuiltInConfig = builtInConfigName.find(repoName_) != builtInConfigName.npos;
+    if (includeFallback && hasBuiltInConfig)
         deviceSupports_ =
             merged(std::move(deviceSupports_), Constants::fallbackModelSupportConfig().deviceSupports());
     for (const DeviceSupport& group : deviceSupports_)
@@ -225,8 +227,8 @@ std::vector<std::string> formatModelFiles(const std::vector<std::string>& paths)
             return folder.ends_with(size) || (size == "large" && folder.find(size) != folder.npos);
         });
     };
-    // Returns a number that is greater for larger models: the position of the first variant in the folder's
-    // name. "tiny.en" also contains "tiny", so both get the same number.
+    // Returns a number that is greater for larger models: the index of the first variant whose name is a part
+    // of the folder's. "tiny.en" also contains "tiny", so both get the same number.
     const auto sizeRank = [](const std::string& folder) {
         const auto variant =
             std::find_if(allModelVariants.begin(), allModelVariants.end(),

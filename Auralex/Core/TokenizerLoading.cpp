@@ -56,8 +56,8 @@ loadTokenizer(ModelVariant variant, const std::optional<platform::Path>& tokeniz
               const std::vector<platform::Path>& additionalSearchPaths, bool useBackgroundSession,
               std::optional<std::int64_t> logitsDim) {
     const std::string name = tokenizerNameForVariant(variant);
-    // The hub is asked only if the files in its local copy were missing or unusable. A download must
-    // therefore check the contents of existing files.
+    // The hub is asked only if no usable tokenizer was found in the folders. As existing files may be damaged
+    // then, a download must check their contents.
     const tensyl::HubApi hub({.downloadBase = tokenizerFolder,
                               .useBackgroundSession = useBackgroundSession,
                               .verifiesFiles = true});

@@ -31,9 +31,10 @@ std::string tokenizerNameForVariant(ModelVariant variant);
 /// the right tokenizer.
 ///
 /// `logitsDim` is the size of the model's vocabulary. Tokenizers that don't fit it are skipped, as the model
-/// would write nonsense with them. If it is smaller than `englishLogitsDim`, the model isn't public. Then all
-/// folders are searched, but not the hub. Throws WhisperError (`tokenizerUnavailable`) if no tokenizer fits,
-/// and what the tokenizer factory and the hub client throw.
+/// would write nonsense with them. Public models have at least `englishLogitsDim` tokens. For a model with
+/// fewer, the hub has no tokenizer, so all folders are searched instead, even after a damaged file. Throws
+/// WhisperError (`tokenizerUnavailable`) if no tokenizer fits, and what the tokenizer factory and the hub
+/// client throw.
 std::shared_ptr<const WhisperTokenizer>
 loadTokenizer(ModelVariant variant, const std::optional<platform::Path>& tokenizerFolder = {},
               const std::vector<platform::Path>& additionalSearchPaths = {},

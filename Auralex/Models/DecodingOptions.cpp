@@ -136,7 +136,8 @@ std::optional<DecodingFallback> DecodingFallback::judge(const DecodingOptions& o
                                                         float compressionRatio, float avgLogProb) {
     if (isFirstTokenLogProbTooLow)
         return DecodingFallback{.needsFallback = true, .fallbackReason = "firstTokenLogProbThreshold"};
-    // Tested before the quality of the text, because that doesn't matter in a silent window.
+    // Silence is reported, but decoding again wouldn't help. It is tested before the quality of the text,
+    // which doesn't matter in a silent window.
     if (options.noSpeechThreshold && noSpeechProb > *options.noSpeechThreshold)
         return DecodingFallback{.needsFallback = false, .fallbackReason = "silence"};
     if (options.compressionRatioThreshold && compressionRatio > *options.compressionRatioThreshold)

@@ -79,13 +79,13 @@ void TranscriptionResult::logTimings() const {
     std::size_t tokens = 0;
     for (const TranscriptionSegment& segment : segments.get()) tokens += segment.tokens.size();
 
-    // The report contains percentages of the whole transcription. If parts of it ran at the same time, their
-    // loops together took longer than the whole.
-    const double wholeMilliseconds = std::max(measured.decodingLoop, measured.fullPipeline) * 1000;
+    // This counts as 100 %. If parts of the transcription ran at the same time, their loops together may have
+    // taken longer than the whole.
+    const double totalMilliseconds = std::max(measured.decodingLoop, measured.fullPipeline) * 1000;
     std::string report = "---- Transcription Timings ----";
     const auto stage = [&](std::string_view label, double seconds, double runs) {
         report += fmt::format("\n{:<21}{}", label,
-                              Logging::formatTimeWithPercentage(seconds, runs, wholeMilliseconds));
+                              Logging::formatTimeWithPercentage(seconds, runs, totalMilliseconds));
     };
     const auto line = [&](std::string_view label, const std::string& value) {
         report += fmt::format("\n{:<31}{}", label, value);

@@ -21,8 +21,9 @@ struct TranscriptionTimings {
     double pipelineStart = std::numeric_limits<double>::max();
     double firstTokenTime = std::numeric_limits<double>::max();
     double inputAudioSeconds = 0.001; ///< not 0, because `realTimeFactor` divides by it
-    // How long it took to load the models, in total and for each one but the feature extractor. With
-    // prewarming, also called specialization, the models are first loaded and released again as a test.
+    // How long it took to load the models, in total and for each one but the feature extractor. Prewarming,
+    // also called specialization, first tests whether the models can be loaded. It takes `prewarmLoadTime` in
+    // total.
     double modelLoading = 0;
     double prewarmLoadTime = 0;
     double encoderLoadTime = 0;
@@ -52,7 +53,7 @@ struct TranscriptionTimings {
     double totalDecodingLoops = 0;
     double totalKVUpdateRuns = 0;
     double totalTimestampAlignmentRuns = 0;
-    /// Despite the name, the index of the latest rejected attempt to decode a window, counted from 0.
+    /// Despite the name, the index (from 0) of the last rejected attempt in the latest window that had any.
     double totalDecodingFallbacks = 0;
     double totalDecodingWindows = 0; ///< without silent windows
     double fullPipeline = 0;         ///< duration of the whole transcription
@@ -75,8 +76,8 @@ struct TranscriptionProgress {
     std::optional<float> avgLogprob;
     std::optional<float> compressionRatio;
     /// Tells which part of the audio is being decoded. If several arrays or chunks are transcribed at once,
-    /// this is the index of the array or chunk. Otherwise, it counts the windows of the audio, but not
-    /// exactly: silent windows aren't counted, and repeated attempts are subtracted.
+    /// this is the index of the array or chunk. Otherwise, it is the index of the window, but too low after
+    /// windows that were silent or decoded several times.
     std::int64_t windowId = 0;
 };
 

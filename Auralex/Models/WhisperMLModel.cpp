@@ -10,7 +10,7 @@ void WhisperMLModel::loadModel(const platform::Path& file, platform::MLComputeUn
         configuration.minQuantizedMatrixWidth = minQuantizedMatrixWidth;
     platform::MLModel loaded(file, configuration); // throws if the file is unusable
     if (prewarmMode)
-        setModel(std::nullopt); // this was only a test
+        setModel(std::nullopt); // prewarming only tests whether the file can be loaded
     else
         setModel(std::move(loaded));
 }

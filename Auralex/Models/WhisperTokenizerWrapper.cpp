@@ -42,7 +42,7 @@ bool isFromUnspacedScript(char32_t c) {
                        [c](const auto& range) { return range.first <= c && c <= range.second; });
 }
 
-/// Returns whether most of the text is in a script without spaces between words. Each of its characters
+/// Returns whether most of the text is in a script without spaces between words. A character of such a script
 /// counts as three letters of an alphabet, because it says about as much.
 bool isMostlyUnspaced(std::string_view text) {
     std::size_t unspacedLetters = 0, otherLetters = 0;
@@ -105,8 +105,8 @@ WhisperTokenizerWrapper::splitToWordTokens(const std::vector<int>& tokenIds) con
 }
 
 /// Splits tokens into the smallest groups that are valid text. A rare character may consist of several
-/// tokens, which stay together. If one of them is missing, the character can't be restored. The group that
-/// begins with the rest of it may then never become valid, and be left out together with all later tokens.
+/// tokens, which stay together. If one of them is missing, the group that begins with the others may never
+/// become valid text. This group and all later tokens are then left out.
 WhisperTokenizer::WordTokens
 WhisperTokenizerWrapper::splitOnCharacters(const std::vector<int>& tokens) const {
     const std::string whole = decode(tokens);

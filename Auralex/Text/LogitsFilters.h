@@ -51,8 +51,8 @@ private:
     bool isModelMultilingual_;
 };
 
-/// Allows only language tokens, so that the next token tells the language. Does nothing while the text is
-/// still shorter than the prompt, which has `promptLength` tokens.
+/// Allows only language tokens, so that the next token tells the language. Does nothing until all
+/// `promptLength` tokens of the prompt are there.
 class LanguageLogitsFilter : public LogitsFiltering {
 public:
     LanguageLogitsFilter(std::set<int> allLanguageTokens, int promptLength)

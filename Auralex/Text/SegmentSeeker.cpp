@@ -49,7 +49,8 @@ void shortenWordsAfterPause(std::vector<WordTiming>& words, float lastSpeechTime
         first.duration() > maxDuration || (second && second->end - first.start > 2 * maxDuration);
     if (!isAfterPause || !areTooLong) return;
     if (second && second->duration() > maxDuration) {
-        // At the very start of the audio, there isn't time for two words of this length. They share it then.
+        // `second->end / 2` is greater only near the start of the recording, and only if a subclass allows
+        // longer words than usual.
         first.end = std::max(second->end / 2, second->end - maxDuration);
         second->start = first.end;
     }
@@ -57,7 +58,7 @@ void shortenWordsAfterPause(std::vector<WordTiming>& words, float lastSpeechTime
 }
 
 /// Makes the segment begin and end with its words. But a word that reaches more than 0.5 s beyond the
-/// segment's own timestamps is cut there instead.
+/// segment's own timestamps is cut there instead, though not to less than `typicalDuration`.
 void alignWithWords(TranscriptionSegment& segment, float typicalDuration) {
     WordTiming& first = segment.words->front();
     WordTiming& last = segment.words->back();
@@ -103,7 +104,7 @@ SegmentSeeker::findSeekPointAndSegments(const DecodingResult& result, const Deco
     const std::size_t count = tokens.size();
     const auto isTimestamp = [&](std::size_t i) { return tokens[i] >= firstTimeToken; };
     const auto secondsAt = [&](std::size_t i) { return secondsOf(tokens[i], firstTimeToken); };
-    const float windowSeconds = static_cast<float>(windowStart) / static_cast<float>(sampleRate);
+    const float windowStartSeconds = static_cast<float>(windowStart) / static_cast<float>(sampleRate);
 
     std::vector<TranscriptionSegment> segments;
     // Adds a segment with the tokens from `begin` to before `end`. The times are relative to the window.
@@ -112,8 +113,8 @@ SegmentSeeker::findSeekPointAndSegments(const DecodingResult& result, const Deco
         segments.push_back({
             .id = allSegmentsCount + std::ssize(segments),
             .seek = windowStart,
-            .start = windowSeconds + startSeconds,
-            .end = windowSeconds + endSeconds,
+            .start = windowStartSeconds + startSeconds,
+            .end = windowStartSeconds + endSeconds,
             .text =
                 tokenizer.decode(options.skipSpecialTokens ? TextUtilities::textTokens(ownTokens, textEnd)
                                                            : std::vector(ownTokens.begin(), ownTokens.end())),
@@ -143,7 +144,8 @@ SegmentSeeker::findSeekPointAndSegments(const DecodingResult& result, const Deco
     }
 
     // After the last cut, there is another segment if the tokens end with "text, time, end token" or, without
-    // an end time, with "text, text, end token". A shorter rest is left for the next window.
+    // an end time, with "text, text, end token". A rest without text, or with a single text token and no end
+    // time, is left for the next window.
     const bool hasLastSegment = count >= 3 && !isTimestamp(count - 3) && !isTimestamp(count - 1);
     const bool hasEndTime = isTimestamp(count - 2);
     if (hasLastSegment) cuts.push_back(hasEndTime ? count - 1 : count);
@@ -157,8 +159,8 @@ SegmentSeeker::findSeekPointAndSegments(const DecodingResult& result, const Deco
         begin = end;
     }
     if (hasLastSegment && !hasEndTime) return {windowEnd, std::move(segments)};
-    // The next window begins at the last timestamp: the end of the last segment, or the start of the skipped
-    // rest.
+    // The next window begins at the last timestamp. That is the end time of the last segment, which comes
+    // right before the end token, or else the start time of the skipped rest.
     const float usedSeconds = secondsAt(hasLastSegment ? count - 2 : cuts.back());
     return {windowStart + static_cast<std::int64_t>(usedSeconds * static_cast<float>(sampleRate)),
             std::move(segments)};
@@ -167,7 +169,7 @@ SegmentSeeker::findSeekPointAndSegments(const DecodingResult& result, const Deco
 std::optional<SegmentSeeker::UsablePart> SegmentSeeker::usablePart(const DecodingResult& result,
                                                                    int firstTimeToken,
                                                                    const WhisperTokenizer& tokenizer) const {
-    constexpr float minSeconds = 1; // nobody speaks so fast that the decoder is full in less time
+    constexpr float minSeconds = 1; // nobody says more in 1 s than the decoder can hold
     const std::vector<int>& tokens = result.tokens;
     const SpecialTokens& special = tokenizer.specialTokens();
     const auto isTimestamp = [&](int token) { return token >= firstTimeToken; };
@@ -269,7 +271,8 @@ SegmentSeeker::Path SegmentSeeker::dynamicTimeWarping(const MLMultiArray& matrix
         rowSteps[0] = up;
         here[0] = unreachable;
         for (std::size_t j = 1; j <= columns; ++j) {
-            // Comes from the cheapest of the three neighbours or, if that isn't unique, from the left.
+            // Comes from the neighbour that is cheaper than the other two. If there is none, because two cost
+            // the same, comes from the left, even if that costs more.
             double cost = here[j - 1];
             rowSteps[j] = left;
             if (above[j - 1] < above[j] && above[j - 1] < cost) {
@@ -377,7 +380,8 @@ std::vector<WordTiming> SegmentSeeker::mergePunctuations(const std::vector<WordT
         } else {
             withOpenings.push_back(word);
         }
-        // Of several marks, such as ` ("`, only the first follows a space. They are already joined here.
+        // Of several marks in a row, such as ` ("`, only the first has a space before it. So looks for the
+        // space in `joined`, which contains all of them.
         const std::string_view joined = withOpenings.back().word;
         const bool beginsWithSpace = platform::text::trimmedStart(joined, blanks).size() < joined.size();
         isOpening = beginsWithSpace && contains(openingMarks, platform::text::trimmed(word.word, blanks));
@@ -386,7 +390,8 @@ std::vector<WordTiming> SegmentSeeker::mergePunctuations(const std::vector<WordT
     // Then, joins all other marks to the previous word.
     std::vector<WordTiming> merged;
     for (WordTiming& word : withOpenings) {
-        // An opening mark directly after a word belongs to that word, like the hyphen in "I- I think".
+        // `openingMarks` include the hyphen. Directly after a word, as in "I- I think", they belong to that
+        // word.
         const bool belongsToPrevious = contains(otherMarks, platform::text::trimmed(word.word, blanks)) ||
                                        contains(openingMarks, word.word);
         const bool hasPrevious =
@@ -406,7 +411,8 @@ std::vector<TranscriptionSegment> SegmentSeeker::updateSegmentsWithWordTimings(
     std::vector<TranscriptionSegment> segments, const std::vector<WordTiming>& mergedAlignment,
     std::int64_t windowStart, float lastSpeechTimestamp, float typicalDuration, float maxDuration,
     const WhisperTokenizer& tokenizer) const {
-    const float windowSeconds = static_cast<float>(windowStart) / static_cast<float>(Constants::sampleRate);
+    const float windowStartSeconds =
+        static_cast<float>(windowStart) / static_cast<float>(Constants::sampleRate);
     const int textEnd = tokenizer.specialTokens().specialTokenBegin;
     std::optional<float> previousEnd; // end of the previous word or segment
     auto next = mergedAlignment.begin();
@@ -421,8 +427,8 @@ std::vector<TranscriptionSegment> SegmentSeeker::updateSegmentsWithWordTimings(
             const bool hadSpecialTokens = tokens.size() < next->tokens.size();
             WordTiming word{.word = hadSpecialTokens ? tokenizer.decode(tokens) : next->word,
                             .tokens = std::move(tokens),
-                            .start = tensyl::rounded(windowSeconds + next->start, 2),
-                            .end = tensyl::rounded(windowSeconds + next->end, 2),
+                            .start = tensyl::rounded(windowStartSeconds + next->start, 2),
+                            .end = tensyl::rounded(windowStartSeconds + next->end, 2),
                             .probability = tensyl::rounded(next->probability, 2)};
             // A word that is much shorter than usual can't have been spoken so fast. It must have begun in
             // the gap before it.

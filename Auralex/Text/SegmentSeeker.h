@@ -8,9 +8,9 @@
 
 namespace auralex {
 
-/// Cuts the text of a window into segments, at the timestamps that the model has written. The times of words
-/// follow from the alignment weights, which tell what part of the audio each token refers to. Subclasses may
-/// replace single steps.
+/// Cuts the text of a window into segments, at the timestamps that the model has written, and finds the seek
+/// point, where the next window begins. The times of words follow from the alignment weights, which tell what
+/// part of the audio each token refers to. Subclasses may replace single steps.
 class SegmentSeeker : public SegmentSeeking {
 public:
     SeekPointAndSegments findSeekPointAndSegments(const DecodingResult& decodingResult,

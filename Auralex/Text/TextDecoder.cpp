@@ -159,7 +159,7 @@ bool TextDecoder::supportsWordTimestamps() const {
 }
 
 // The numbers below are positions in the shapes of the network's arrays. For example, "logits" has the shape
-// [1, 1, number of tokens], and "key_cache" has the shape [1, values per column, 1, columns].
+// [1, 1, size of the vocabulary], and "key_cache" has the shape [1, values per column, 1, columns].
 std::optional<std::int64_t> TextDecoder::logitsSize() const {
     return tensyl::ModelUtilities::getModelOutputDimension(model(), "logits", 2);
 }
@@ -260,7 +260,7 @@ DecodingResult TextDecoder::decodeText(const AudioEncoderOutputType& encoderOutp
         }
         inputs.inputIds.set(0, tokens[position]);
         inputs.cacheLength.set(0, static_cast<double>(position));
-        if (isDebugging && position < 4) debugCaches(inputs);
+        if (isDebugging && position < 4) debugCaches(inputs); // these steps fill the logged columns
 
         lastMeasured = absoluteTime();
         const auto output = predictLogits(input);

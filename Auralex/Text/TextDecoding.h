@@ -62,8 +62,8 @@ public:
     static void updateKVCache(const platform::MLMultiArray& keyCache, const platform::MLMultiArray& newKeys,
                               const platform::MLMultiArray& valueCache,
                               const platform::MLMultiArray& newValues, std::int64_t firstColumn);
-    /// Writes the alignment weights of a step into row `step` + 1, that of the token which the step has
-    /// predicted.
+    /// Writes the alignment weights of a step into row `step` + 1, which belongs to the token that the step
+    /// has predicted.
     static void updateAlignmentWeights(const platform::MLMultiArray& allWeights,
                                        const platform::MLMultiArray& newWeights, std::int64_t step);
 };

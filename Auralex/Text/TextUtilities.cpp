@@ -14,13 +14,13 @@
 namespace auralex::TextUtilities {
 
 float compressionRatio(const std::vector<int>& tokens) {
-    if (tokens.empty()) return 0; // a window without text is acceptable
+    if (tokens.empty()) return 0; // a window without tokens is acceptable
     return compressionRatio(
         std::string_view(reinterpret_cast<const char*>(tokens.data()), tokens.size() * sizeof(int)));
 }
 
 float compressionRatio(std::string_view text) {
-    if (text.empty()) return std::numeric_limits<float>::infinity(); // an empty text is unusable
+    if (text.empty()) return std::numeric_limits<float>::infinity(); // an empty text, though, is unacceptable
     // The quickest compression is enough to detect a decoder that is stuck in a loop. A stronger one would
     // also find the phrases that people really repeat, so good text would be rejected.
     constexpr int quickest = 1;

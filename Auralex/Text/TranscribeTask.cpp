@@ -125,7 +125,8 @@ TranscribeTask::TranscribeTask(
 std::shared_ptr<TranscriptionResult> TranscribeTask::run(std::span<const float> audioArray,
                                                          const std::optional<DecodingOptions>& decodeOptions,
                                                          const TranscriptionCallback& callback) {
-    timings.pipelineStart = std::min(timings.pipelineStart, absoluteTime()); // the caller may have set it
+    // The caller may have set an earlier start. Otherwise, the field has the greatest possible value.
+    timings.pipelineStart = std::min(timings.pipelineStart, absoluteTime());
     Logging::debug("Starting pipeline at:", platform::calendar::iso8601Utc(platform::Date::now()));
     DecodingOptions options = decodeOptions.value_or(DecodingOptions());
     options.verbose = Logging::isLoggingEnabled();
@@ -156,7 +157,8 @@ std::shared_ptr<TranscriptionResult> TranscribeTask::run(std::span<const float> 
     const double loopStart = absoluteTime();
     for (const AudioClip& clip : clips) {
         const std::int64_t completedBefore = progress.completedUnits();
-        // A short rest of the clip is left out, unless it has the rest of the last window's text.
+        // If the end of the clip is short, it is left out, unless the text of the last window continues
+        // there.
         const std::int64_t maxIgnoredSamples = samplesIn(options.windowClipTime);
         run.isTextIncomplete = false;
         std::int64_t windowStart = clip.start;
@@ -255,7 +257,7 @@ DecodingResult TranscribeTask::decodeWindow(Run& run, const AudioProcessorOutput
     platform::checkCancellation();
 
     if (!run.callback) return decodeWithFallback(run, encodedWindow, {});
-    // The window's index, but too low after windows that were silent or decoded several times.
+    // Only roughly the window's index: too low after windows that were silent or decoded several times.
     const auto windowId =
         static_cast<std::int64_t>(timings.totalDecodingWindows - timings.totalDecodingFallbacks);
     return decodeWithFallback(run, encodedWindow,

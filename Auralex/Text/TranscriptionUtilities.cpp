@@ -62,7 +62,7 @@ TranscriptionTimings merged(const std::vector<TranscriptionTimings>& parts) {
     return all;
 }
 
-/// Returns the segment at a later time. Both arguments tell by how much.
+/// Returns the segment at a later time. `samples` and `seconds` are the same delay.
 TranscriptionSegment delayed(TranscriptionSegment segment, std::int64_t samples, float seconds) {
     segment.seek += samples;
     segment.start += seconds;

@@ -13,7 +13,7 @@
 namespace lavena {
 
 Alert::Answer Alert::ask(QWidget* parent) const {
-    using Style::step;
+    using Style::layoutUnits;
     static QPointer<QDialog> open; // while a question is open, the tray's menu can ask for another one
     if (open) {
         open->raise();
@@ -24,13 +24,13 @@ Alert::Answer Alert::ask(QWidget* parent) const {
     open = &dialog;
     dialog.setWindowTitle(toQString(title));
     auto* column = new QVBoxLayout(&dialog);
-    column->setContentsMargins(step(5), step(5), step(5), step(4));
-    column->setSpacing(step(2));
+    column->setContentsMargins(layoutUnits(5), layoutUnits(5), layoutUnits(5), layoutUnits(4));
+    column->setSpacing(layoutUnits(2));
     column->setSizeConstraint(QLayout::SetFixedSize);
     auto* heading = new Label(title, Style::Colour::text, Style::TextSize::title, QFont::DemiBold);
     auto* body = new Label(message);
     for (Label* label : {heading, body}) {
-        label->setFixedWidth(step(84));
+        label->setFixedWidth(layoutUnits(84));
         column->addWidget(label);
     }
     body->setVisible(!message.empty());
@@ -42,7 +42,7 @@ Alert::Answer Alert::ask(QWidget* parent) const {
     }
 
     auto* buttons = new QHBoxLayout;
-    buttons->setContentsMargins(0, step(2), 0, 0);
+    buttons->setContentsMargins(0, layoutUnits(2), 0, 0);
     buttons->addStretch();
     auto* no = makeButton(L::cancel(), [&dialog] { dialog.reject(); });
     auto* yes = makeButton(accept, [&dialog] { dialog.accept(); });

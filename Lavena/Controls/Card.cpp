@@ -16,7 +16,8 @@ Card::Card(QWidget* parent) : QWidget(parent), rows_(new QVBoxLayout(this)) {
 
 void Card::addRow(QWidget* row) {
     if (row->layout())
-        row->layout()->setContentsMargins(Style::step(3), Style::step(2), Style::step(3), Style::step(2));
+        row->layout()->setContentsMargins(Style::layoutUnits(3), Style::layoutUnits(2), Style::layoutUnits(3),
+                                          Style::layoutUnits(2));
     rows_->addWidget(row);
 }
 
@@ -39,13 +40,13 @@ void Card::paintEvent(QPaintEvent*) {
 CardRow::CardRow(std::string_view title, std::string_view help, QWidget* control)
     : help_(new Label(help, Style::Colour::secondaryText, Style::TextSize::caption)), control_(control) {
     auto* texts = new QVBoxLayout;
-    texts->setSpacing(Style::step(0.25));
+    texts->setSpacing(Style::layoutUnits(0.25));
     texts->addStretch();
     if (!title.empty()) texts->addWidget((new Label(title))->withBuddy(control));
     texts->addWidget(help_);
     texts->addStretch();
     auto* line = new QHBoxLayout(this);
-    line->setSpacing(Style::step(3));
+    line->setSpacing(Style::layoutUnits(3));
     line->addLayout(texts, 1);
     if (control) line->addWidget(control, 0, Qt::AlignVCenter);
     if (dynamic_cast<Switch*>(control)) line->addSpacing(-Switch::focusMargin); // aligned with the buttons

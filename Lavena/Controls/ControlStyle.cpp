@@ -16,7 +16,7 @@ namespace {
 
 using Style::Colour;
 using Style::colour;
-using Style::step; // a quarter of a text line's height
+using Style::layoutUnits;
 
 bool isEnabled(const QStyleOption& option) { return option.state & QStyle::State_Enabled; }
 
@@ -51,7 +51,7 @@ void drawButton(const QStyleOption& option, QPainter& painter) {
 
 /// Draws a button's icon and text, centred together.
 void drawButtonLabel(const QStyleOptionButton& button, QPainter& painter) {
-    const int gap = button.icon.isNull() || button.text.isEmpty() ? 0 : step(1.5);
+    const int gap = button.icon.isNull() || button.text.isEmpty() ? 0 : layoutUnits(1.5);
     const QSize icon = button.icon.isNull() ? QSize(0, 0) : button.iconSize;
     const QSize text = button.fontMetrics.size(Qt::TextShowMnemonic, button.text);
     const int width = icon.width() + gap + text.width();
@@ -112,10 +112,10 @@ void drawMenuItem(const QStyleOptionMenuItem& item, QPainter& painter) {
     if (item.menuItemType == QStyleOptionMenuItem::Separator)
         return painter.fillRect(all.x(), all.center().y(), all.width(), 1, colour(Colour::hairline));
     if (item.state & QStyle::State_Selected && isEnabled(item))
-        Style::drawBox(painter, QRectF(all).adjusted(step(0.75), 0, -step(0.75), 0),
+        Style::drawBox(painter, QRectF(all).adjusted(layoutUnits(0.75), 0, -layoutUnits(0.75), 0),
                        colour(Colour::accent, 0.15), Qt::transparent, Style::cornerRadius() - 2);
 
-    QRect box = all.adjusted(step(2.5), 0, -step(2.5), 0);
+    QRect box = all.adjusted(layoutUnits(2.5), 0, -layoutUnits(2.5), 0);
     const int symbol = Style::symbolSize();
     const double opacity = isEnabled(item) ? 1 : 0.4;
     if (item.menuHasCheckableItems || item.maxIconWidth > 0) {
@@ -125,7 +125,7 @@ void drawMenuItem(const QStyleOptionMenuItem& item, QPainter& painter) {
         else if (!item.icon.isNull())
             item.icon.paint(&painter, iconBox, Qt::AlignCenter,
                             isEnabled(item) ? QIcon::Normal : QIcon::Disabled);
-        box.setLeft(box.left() + symbol + step(1.5));
+        box.setLeft(box.left() + symbol + layoutUnits(1.5));
     }
     if (item.menuItemType == QStyleOptionMenuItem::SubMenu)
         drawSymbol(painter, mirrored({box.right() - symbol + 1, box.y(), symbol, box.height()}),
@@ -325,31 +325,33 @@ QSize ControlStyle::sizeFromContents(ContentsType type, const QStyleOption* opti
     case CT_PushButton: {
         const auto* button = qstyleoption_cast<const QStyleOptionButton*>(option);
         const bool isTextless = button && button->text.isEmpty();
-        return contents + QSize(isTextless ? step(2.5) : step(5), step(2.5));
+        return contents + QSize(isTextless ? layoutUnits(2.5) : layoutUnits(5), layoutUnits(2.5));
     }
     case CT_LineEdit:
-        return contents + QSize(step(3), step(2));
+        return contents + QSize(layoutUnits(3), layoutUnits(2));
     case CT_ComboBox:
-        return contents + QSize(Style::symbolSize() + step(6), step(2.5));
+        return contents + QSize(Style::symbolSize() + layoutUnits(6), layoutUnits(2.5));
     case CT_SpinBox: // at least 20 pixels for the two arrows, which don't shrink with the font
-        return contents + QSize(step(1.5) + std::max(step(4), 20), step(1));
+        return contents + QSize(layoutUnits(1.5) + std::max(layoutUnits(4), 20), layoutUnits(1));
     case CT_ProgressBar:
-        return {step(30), step(2)};
+        return {layoutUnits(30), layoutUnits(2)};
     case CT_ToolButton:
-        return contents + QSize(step(2), step(2));
+        return contents + QSize(layoutUnits(2), layoutUnits(2));
     case CT_ItemViewItem:
-        return QProxyStyle::sizeFromContents(type, option, contents, widget) + QSize(step(1), step(1.5));
+        return QProxyStyle::sizeFromContents(type, option, contents, widget) +
+               QSize(layoutUnits(1), layoutUnits(1.5));
     case CT_MenuItem: {
         const auto* item = qstyleoption_cast<const QStyleOptionMenuItem*>(option);
-        if (item->menuItemType == QStyleOptionMenuItem::Separator) return {step(2), step(2)};
+        if (item->menuItemType == QStyleOptionMenuItem::Separator) return {layoutUnits(2), layoutUnits(2)};
         const bool hasIconColumn = item->menuHasCheckableItems || item->maxIconWidth > 0;
         const bool hasShortcut = item->text.contains('\t');
-        return {contents.width() + step(5) + (hasIconColumn ? Style::symbolSize() + step(1.5) : 0) +
-                    (hasShortcut ? step(6) : 0),
-                item->fontMetrics.height() + step(2)};
+        return {contents.width() + layoutUnits(5) +
+                    (hasIconColumn ? Style::symbolSize() + layoutUnits(1.5) : 0) +
+                    (hasShortcut ? layoutUnits(6) : 0),
+                item->fontMetrics.height() + layoutUnits(2)};
     }
     case CT_MenuBarItem:
-        return contents + QSize(step(3.5), step(2));
+        return contents + QSize(layoutUnits(3.5), layoutUnits(2));
     default:
         return QProxyStyle::sizeFromContents(type, option, contents, widget);
     }
@@ -360,7 +362,7 @@ QRect ControlStyle::subElementRect(SubElement element, const QStyleOption* optio
     if (element == SE_LineEditContents)
         if (const auto* frame = qstyleoption_cast<const QStyleOptionFrame*>(option);
             frame && frame->lineWidth > 0)
-            return option->rect.adjusted(step(1.5), 0, -step(1.5), 0);
+            return option->rect.adjusted(layoutUnits(1.5), 0, -layoutUnits(1.5), 0);
     return QProxyStyle::subElementRect(element, option, widget);
 }
 
@@ -368,10 +370,11 @@ QRect ControlStyle::subControlRect(ComplexControl control, const QStyleOptionCom
                                    const QWidget* widget) const {
     const QRect all = option->rect;
     if (control == CC_ComboBox && part != SC_ComboBoxListBoxPopup) {
-        const int arrow = Style::symbolSize() + step(2);
+        const int arrow = Style::symbolSize() + layoutUnits(2);
         const QRect rect = part == SC_ComboBoxArrow ? QRect(all.right() - arrow, all.y(), arrow, all.height())
-                           : part == SC_ComboBoxEditField ? all.adjusted(step(2), 1, -arrow - step(0.5), -1)
-                                                          : all;
+                           : part == SC_ComboBoxEditField
+                               ? all.adjusted(layoutUnits(2), 1, -arrow - layoutUnits(0.5), -1)
+                               : all;
         return visualRect(option->direction, all, rect);
     }
     if (const auto* bar = qstyleoption_cast<const QStyleOptionSlider*>(option);
@@ -412,15 +415,15 @@ int ControlStyle::pixelMetric(PixelMetric metric, const QStyleOption* option, co
     case PM_MenuHMargin:
         return 0;
     case PM_MenuVMargin:
-        return step(1);
+        return layoutUnits(1);
     case PM_MenuPanelWidth:
         return 1;
     case PM_ToolTipLabelFrameWidth:
-        return step(1);
+        return layoutUnits(1);
     case PM_ScrollBarExtent:
         return 12; // pixels: 6 for the handle, and 3 on either side of it
     case PM_ScrollBarSliderMin:
-        return step(8); // as long as two lines of text are high
+        return layoutUnits(8);
     case PM_IndicatorWidth:
     case PM_IndicatorHeight:
     case PM_ExclusiveIndicatorWidth:
@@ -430,7 +433,7 @@ int ControlStyle::pixelMetric(PixelMetric metric, const QStyleOption* option, co
         return Style::symbolSize();
     case PM_CheckBoxLabelSpacing:
     case PM_RadioButtonLabelSpacing:
-        return step(1.5);
+        return layoutUnits(1.5);
     default:
         return QProxyStyle::pixelMetric(metric, option, widget);
     }
@@ -439,7 +442,7 @@ int ControlStyle::pixelMetric(PixelMetric metric, const QStyleOption* option, co
 int ControlStyle::styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
                             QStyleHintReturn* returned) const {
     switch (hint) {
-    case SH_ComboBox_Popup: // 0 shows the choices as a scrolling list, which a hundred languages need
+    case SH_ComboBox_Popup: // 0 means a scrolling list: there are a hundred languages to choose from
     case SH_ScrollView_FrameOnlyAroundContents:
     case SH_DialogButtonBox_ButtonsHaveIcons:
     case SH_EtchDisabledText:

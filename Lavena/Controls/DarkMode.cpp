@@ -61,8 +61,7 @@ void DarkMode::watch(std::optional<bool> preference, std::function<void(bool wan
             answer->deleteLater();
             if (answer->isError()) return;
             const auto wanted = parseReply(answer->reply());
-            // When the user returns to light windows, GNOME only takes the preference for dark ones back. So
-            // an answer without a preference means light.
+            // When the user returns to light windows, GNOME reports no preference instead of one for light.
             const bool wantsDark = wanted.value_or(false);
             if (std::exchange(*lastPreference, wanted) != wanted) onChange(wantsDark);
         });
@@ -80,7 +79,7 @@ void DarkMode::watch(std::optional<bool> preference, std::function<void(bool wan
     QObject::connect(timer, &QTimer::timeout, ask);
     QDBusConnection::sessionBus().connect(service, path, interface, "SettingChanged", timer, SLOT(start()));
     // If the preference isn't known yet, ask once after the same delay. At login, the service may still be
-    // starting, and this request waits for it.
+    // starting; D-Bus then keeps the request until the service is ready.
     if (!preference) timer->start();
 }
 

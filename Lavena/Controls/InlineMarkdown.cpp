@@ -38,7 +38,7 @@ bool isClosingPunctuation(char32_t character) {
 }
 
 /// Returns whether the text has letters of a script without capitals, such as Chinese or Hebrew.
-bool hasLettersWithoutCapitals(std::string_view text) {
+bool usesScriptWithoutCapitals(std::string_view text) {
     for (std::size_t at = 0; at < text.size();)
         if (category(platform::utf8::next(text, at)) == Category::otherLetter) return true;
     return false;
@@ -73,7 +73,7 @@ struct Bracket {
 class Parser {
 public:
     explicit Parser(std::string_view text)
-        : text_(text), boldMayTouchWords_(hasLettersWithoutCapitals(text)) {}
+        : text_(text), boldMayTouchWords_(usesScriptWithoutCapitals(text)) {} // as in Chinese
 
     std::vector<StyledText> parse() {
         while (at_ < text_.size()) parseNext();
@@ -177,9 +177,9 @@ private:
         const char32_t after =
             at_ + length == text_.size() ? ' ' : platform::utf8::first(text_.substr(at_ + length));
         const bool isUnderscore = text_[at_] == '_';
-        // A delimiter between a word and punctuation, as in `word**(`, can't begin a style by the standard.
-        // Here it can if `boldMayTouchWords_` is true, unless the punctuation is a closing one, as in
-        // `word**)`. The same applies to the end of a style, the other way round.
+        // By the standard, the asterisks in `word**(` can't begin a style, and those in `)**word` can't end
+        // one. Here they can if `boldMayTouchWords_` is true. But in `word**)`, they still can't begin a
+        // style, and in `(**word`, they can't end one.
         const bool mayTouchWord = boldMayTouchWords_ && length > 1 && !isUnderscore;
         const bool isLeftFlanking =
             !isWhiteSpace(after) && (!isPunctuation(after) || isSpaceOrPunctuation(before) ||
@@ -223,10 +223,9 @@ private:
         return std::nullopt;
     }
 
-    /// Two closing delimiters of the same sort have the same possible openers, unless one has more than two
-    /// "~". There are 18 sorts: 3 characters, times 2 for whether the delimiter can also open, times 3 for
-    /// the remainder of its length divided by 3.
-    static constexpr std::size_t sorts = 18;
+    /// Closing delimiters of the same sort have the same possible openers, because canMatch() depends only on
+    /// their character, `canOpen` and length modulo 3. Only more than two "~" differ: they have no opener.
+    static constexpr std::size_t sorts = 3 * 2 * 3;
     static std::size_t sortOf(const Delimiter& closer) {
         const std::size_t character = closer.character == '*' ? 0 : closer.character == '_' ? 1 : 2;
         return character * 6 + (closer.canOpen ? 3 : 0) + closer.length % 3;
@@ -286,7 +285,7 @@ private:
         const auto address = bracket.isOnlyText ? std::nullopt : readAddress(at);
         if (!address) return addText(1);
         applyStyles(bracket.firstDelimiter);
-        pieces_[bracket.piece].text.clear();
+        pieces_[bracket.piece].text.clear(); // this piece is only the "[" or "!["
         if (!bracket.isImage) {
             for (std::size_t i = bracket.piece + 1; i < pieces_.size(); ++i) pieces_[i].link = *address;
             for (Bracket& outer : brackets_)
@@ -403,7 +402,7 @@ private:
     const bool boldMayTouchWords_;
     std::size_t at_ = 0; ///< where the text that isn't handled yet begins
     std::vector<StyledText> pieces_;
-    bool needsNewPiece_ = true; ///< false while the last piece is text that isn't markup, which may grow
+    bool needsNewPiece_ = true; ///< false while add() may append to the last piece
     std::vector<Delimiter> delimiters_;
     std::vector<Bracket> brackets_;
     /// Lengths of runs of "`" that don't occur again. Not searching for them twice keeps long texts fast.

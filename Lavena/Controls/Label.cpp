@@ -79,7 +79,7 @@ void Label::setColour(Style::Colour colour) {
     applyStyle();
 }
 
-Label* Label::selectable() {
+Label* Label::withSelectableText() {
     setTextInteractionFlags(Qt::TextSelectableByMouse | Qt::TextSelectableByKeyboard);
     return this;
 }

@@ -43,7 +43,7 @@ public:
     void setText(std::string_view text);
     void setColour(Style::Colour colour);
     /// Lets the user select and copy the text, also with the keyboard. Returns this label.
-    Label* selectable();
+    Label* withSelectableText();
     /// Makes this the label of a control: screen readers read it out with the control. Returns this label.
     Label* withBuddy(QWidget* control);
 

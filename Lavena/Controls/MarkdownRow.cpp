@@ -19,7 +19,7 @@ namespace lavena {
 namespace {
 
 using Style::Colour;
-using Style::step; // a quarter of a text line's height
+using Style::layoutUnits;
 
 constexpr double smallRadius = 6;
 
@@ -67,7 +67,7 @@ void insertListItem(QTextCursor& cursor, const MarkdownBlock& item, Qt::LayoutDi
     // A bullet gets as much room as a one-digit number, so that both kinds of lists are indented equally.
     const double markerWidth =
         std::max(metrics.horizontalAdvance(toQString(item.marker)), metrics.horizontalAdvance("0."));
-    const double column = markerWidth + step(1.25);
+    const double column = markerWidth + layoutUnits(1.25);
     QTextBlockFormat hanging;
     hanging.setTextIndent(-column);
     if (direction == Qt::RightToLeft) {
@@ -99,9 +99,9 @@ void insertTable(QTextCursor& cursor, const std::vector<std::vector<std::string>
         for (int c = 0; c < table->columns(); ++c) {
             QTextTableCell cell = table->cellAt(r, c);
             QTextTableCellFormat cellFormat;
-            cellFormat.setTopPadding(r == 0 ? 0 : step(0.5));
-            cellFormat.setBottomPadding(step(0.5));
-            cellFormat.setRightPadding(c + 1 < table->columns() ? step(2.5) : 0);
+            cellFormat.setTopPadding(r == 0 ? 0 : layoutUnits(0.5));
+            cellFormat.setBottomPadding(layoutUnits(0.5));
+            cellFormat.setRightPadding(c + 1 < table->columns() ? layoutUnits(2.5) : 0);
             if (r == 0) {
                 cellFormat.setBottomBorder(1);
                 cellFormat.setBottomBorderStyle(QTextFrameFormat::BorderStyle_Solid);
@@ -175,18 +175,18 @@ std::vector<Qt::LayoutDirection> directionsOf(const std::vector<MarkdownBlock>& 
 }
 
 TextColumn::Row markdownRow(const MarkdownBlock& block, Qt::LayoutDirection direction) {
-    TextColumn::Row row{makeTextDocument(), {0, step(1.25), 0, 0}};
+    TextColumn::Row row{.text = makeTextDocument(), .margins = {0, layoutUnits(1.25), 0, 0}};
     QTextCursor cursor(row.text.get());
     const bool isMirrored = direction == Qt::RightToLeft;
     const auto drawBoxBehind = [&row](int padding, auto draw) {
         row.margins += QMargins(padding, padding, padding, padding);
-        row.drawBackground = [draw, padding](QPainter& painter, const QRectF& text) {
-            draw(painter, text.adjusted(-padding, -padding, padding, padding));
+        row.drawBackground = [draw, padding](QPainter& painter, const QRectF& textBox) {
+            draw(painter, textBox.adjusted(-padding, -padding, padding, padding));
         };
     };
     switch (block.kind) {
     case MarkdownBlock::Kind::heading:
-        row.margins.setTop(step(1.75));
+        row.margins.setTop(layoutUnits(1.75));
         insertMarkdown(cursor, block.text, headingFont(block.level), direction);
         break;
     case MarkdownBlock::Kind::paragraph:
@@ -195,14 +195,14 @@ TextColumn::Row markdownRow(const MarkdownBlock& block, Qt::LayoutDirection dire
     case MarkdownBlock::Kind::listItem:
         row.separator = "\n";
         insertListItem(cursor, block, direction);
-        isMirrored ? row.margins.setRight(block.level * step(3.4))
-                   : row.margins.setLeft(block.level * step(3.4));
+        isMirrored ? row.margins.setRight(block.level * layoutUnits(3.4))
+                   : row.margins.setLeft(block.level * layoutUnits(3.4));
         break;
     case MarkdownBlock::Kind::code: {
         QTextCharFormat format;
         format.setFont(fixedFont(Style::body()));
         cursor.insertText(withSoftLineBreaks(block.text), format);
-        drawBoxBehind(step(1.75), [](QPainter& painter, const QRectF& box) {
+        drawBoxBehind(layoutUnits(1.75), [](QPainter& painter, const QRectF& box) {
             Style::drawBox(painter, box, Style::colour(Colour::secondaryText, 0.1), Qt::transparent,
                            smallRadius);
         });
@@ -212,10 +212,11 @@ TextColumn::Row markdownRow(const MarkdownBlock& block, Qt::LayoutDirection dire
         QFont font = Style::body();
         font.setItalic(true);
         insertMarkdown(cursor, block.text, font, direction);
-        isMirrored ? row.margins.setRight(step(1.75)) : row.margins.setLeft(step(1.75));
-        row.drawBackground = [isMirrored](QPainter& painter, const QRectF& text) {
-            const double x = isMirrored ? text.right() + step(1.75) - 2 : text.left() - step(1.75);
-            painter.fillRect(QRectF(x, text.top(), 2, text.height()),
+        isMirrored ? row.margins.setRight(layoutUnits(1.75)) : row.margins.setLeft(layoutUnits(1.75));
+        row.drawBackground = [isMirrored](QPainter& painter, const QRectF& textBox) {
+            const double x =
+                isMirrored ? textBox.right() + layoutUnits(1.75) - 2 : textBox.left() - layoutUnits(1.75);
+            painter.fillRect(QRectF(x, textBox.top(), 2, textBox.height()),
                              Style::colour(Colour::secondaryText, 0.4));
         };
         break;
@@ -224,8 +225,8 @@ TextColumn::Row markdownRow(const MarkdownBlock& block, Qt::LayoutDirection dire
         insertTable(cursor, block.rows);
         wrap(*row.text, QTextOption::WordWrap); // otherwise, names break although another column has room
         row.clipboardText = withTabs(block.rows);
-        drawBoxBehind(step(1.75), [&text = *row.text](QPainter& painter, QRectF box) {
-            box.setWidth(std::min(box.width(), text.idealWidth() + 2 * step(1.75)));
+        drawBoxBehind(layoutUnits(1.75), [&text = *row.text](QPainter& painter, QRectF box) {
+            box.setWidth(std::min(box.width(), text.idealWidth() + 2 * layoutUnits(1.75)));
             Style::drawBox(painter, box, Style::colour(Colour::secondaryText, 0.08), Qt::transparent,
                            smallRadius);
         });
@@ -233,8 +234,8 @@ TextColumn::Row markdownRow(const MarkdownBlock& block, Qt::LayoutDirection dire
     case MarkdownBlock::Kind::rule:
         // An empty line in a tiny font, so that the row with the rule is low.
         row.text->setDefaultFont(QFont(Style::body().family(), 1));
-        row.drawBackground = [](QPainter& painter, const QRectF& text) {
-            painter.fillRect(QRectF(text.left(), std::round(text.center().y()), text.width(), 1),
+        row.drawBackground = [](QPainter& painter, const QRectF& textBox) {
+            painter.fillRect(QRectF(textBox.left(), std::round(textBox.center().y()), textBox.width(), 1),
                              Style::colour(Colour::hairline));
         };
         break;

@@ -20,9 +20,10 @@ public:
     }
 
     QSize sizeHint() const override {
-        return fontMetrics().size(Qt::TextShowMnemonic, text()) + QSize(Style::step(5), Style::step(2));
+        return fontMetrics().size(Qt::TextShowMnemonic, text()) +
+               QSize(Style::layoutUnits(5), Style::layoutUnits(2));
     }
-    QSize minimumSizeHint() const override { return sizeHint() - QSize(Style::step(3.5), 0); }
+    QSize minimumSizeHint() const override { return sizeHint() - QSize(Style::layoutUnits(3.5), 0); }
 
 protected:
     void paintEvent(QPaintEvent*) override {

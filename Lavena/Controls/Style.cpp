@@ -64,8 +64,8 @@ QColor readable(const QColor& colour, const QColor& backgroundColour, const QCol
 } // namespace
 
 void prepare(QApplication& application) {
-    // If the desktop sets no colours, Qt uses those of its style "fusion". They are read from a new object,
-    // because on KDE, the application's own style returns the desktop's colours.
+    // If the desktop sets no colours, the application has those of Qt's style "fusion". Compare them with a
+    // new "fusion" object: on KDE, the application's own style would return the desktop's colours.
     const std::unique_ptr<QStyle> fusion(QStyleFactory::create("fusion"));
     const bool hasDesktopColours = QApplication::palette() != fusion->standardPalette();
     const bool isDesktopDark = isDark();
@@ -122,12 +122,12 @@ void useOwnColours(bool dark) {
     QApplication::setPalette(palette);
 }
 
-int step(double count) {
+int layoutUnits(double count) {
     return int(std::lround(count * QFontMetricsF(QApplication::font()).lineSpacing() / 4));
 }
 
 int cornerRadius() { return 8; }
-int symbolSize() { return std::max(16, step(3.4)); }
+int symbolSize() { return std::max(16, layoutUnits(3.4)); }
 
 QFont font(TextSize size, QFont::Weight weight) {
     QFont font = QApplication::font();

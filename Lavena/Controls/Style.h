@@ -19,9 +19,9 @@ void prepare(QApplication& application);
 /// Uses Lavena's colours, whatever the desktop's are.
 void useOwnColours(bool dark);
 
-/// Returns a distance in pixels. One step is a quarter of a text line's height, so step(4) is as high as a
-/// line. Use this for every distance, so that the layout grows with the text.
-int step(double count);
+/// Converts layout units to pixels. A layout unit is a quarter of the height of a line of text. Use this for
+/// distances, so that the layout grows with the text.
+int layoutUnits(double count);
 int cornerRadius(); ///< in pixels
 int symbolSize();   ///< width and height of a Symbol, in pixels
 
@@ -41,7 +41,7 @@ enum class Colour {
     accent,        ///< the user's own words and questions, the main button
     onAccent,      ///< text on that button
     accentText,    ///< text in the accent colour, strong enough to be read on a surface
-    recording,     ///< red
+    recording,     ///< for a running recording; the same red as the next one
     red,           ///< for failures, and for buttons that delete something
     done,          ///< green
     warning,       ///< orange: the user has to do something

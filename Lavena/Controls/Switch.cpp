@@ -14,7 +14,7 @@ Switch::Switch(std::function<void(bool)> onChange) {
 }
 
 QSize Switch::sizeHint() const {
-    return {Style::step(7.5) + 2 * focusMargin, Style::step(4.25) + 2 * focusMargin};
+    return {Style::layoutUnits(7.5) + 2 * focusMargin, Style::layoutUnits(4.25) + 2 * focusMargin};
 }
 
 void Switch::paintEvent(QPaintEvent*) {

@@ -127,7 +127,7 @@ void TextColumn::insertRow(std::size_t index) {
     shift(visibleEnd_);
     const auto before = std::tuple(firstVisible_, visibleEnd_, clippedTop_);
     shift(laidOutFrom_);
-    if (index < laidOutTo_) ++laidOutTo_; // the range of laid-out rows grows only for a row inside it
+    if (index < laidOutTo_) ++laidOutTo_; // unlike shift(), leaves out a new row right after the range
     shift(anchor_.row);
     shift(cursor_.row);
     if (focusedLink_) shift(focusedLink_->row);
@@ -183,7 +183,8 @@ void TextColumn::placeRows() {
     if (onScroll) onScroll();
 }
 
-/// Keeps the first visible row where it is, and finds out how many rows fit below it.
+/// Keeps the first visible row where it is, and finds out how many rows fit below it. If they don't fill the
+/// column, shows the last rows instead.
 void TextColumn::keepFirstVisibleRowInPlace() {
     moveBy(0); // moves on to the next row if the first one has become too short to be visible
     int y = -clippedTop_;
@@ -242,7 +243,7 @@ void TextColumn::moveScrollBar() {
     };
     const int above = heightOf(0, firstVisible_), height = viewport()->height();
     bar.setPageStep(height);
-    bar.setSingleStep(Style::step(4));
+    bar.setSingleStep(Style::layoutUnits(4)); // a line of text
     bar.setRange(0, std::max(0, above + heightOf(firstVisible_, layouts_.size()) - height));
     bar.setValue(above + clippedTop_);
     lastScrollPosition_ = bar.value();

@@ -49,7 +49,7 @@ public:
     struct Row {
         std::unique_ptr<QTextDocument> text; ///< null if the row is a widget
         QMargins margins;                    ///< space around the text
-        std::function<void(QPainter&, const QRectF& text)> drawBackground = {}; ///< behind the text
+        std::function<void(QPainter&, const QRectF& textBox)> drawBackground = {}; ///< behind the text
         /// What separates the texts of the previous row and this one in the clipboard.
         QString separator = "\n\n";
         /// What the clipboard gets when the whole row is copied. If empty, it gets `text`.

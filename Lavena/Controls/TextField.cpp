@@ -53,8 +53,8 @@ void TextField::alignByLanguage() {
 }
 
 void TextField::adjustHeight() {
-    using Style::step;
-    setViewportMargins(step(2), step(1.5), step(2), step(1.5));
+    using Style::layoutUnits;
+    setViewportMargins(layoutUnits(2), layoutUnits(1.5), layoutUnits(2), layoutUnits(1.5));
     const auto* layout = document()->documentLayout();
     const int lines = int(layout->documentSize().height()); // a plain text's height is in lines, not pixels
     setVerticalScrollBarPolicy(lines < maximumLines_ ? Qt::ScrollBarAlwaysOff : Qt::ScrollBarAsNeeded);
@@ -70,12 +70,12 @@ void TextField::adjustHeight() {
         textHeight = std::max(textHeight, realHeight);
     }
     // Without the extra pixel, the text could be scrolled by one pixel.
-    const int height = int(std::ceil(textHeight)) + 1 + 2 * step(1.5);
+    const int height = int(std::ceil(textHeight)) + 1 + 2 * layoutUnits(1.5);
     if (height != this->height() || minimumHeight() != height) setFixedHeight(height);
 }
 
-QSize TextField::sizeHint() const { return {Style::step(40), height()}; }
-QSize TextField::minimumSizeHint() const { return {Style::step(20), height()}; }
+QSize TextField::sizeHint() const { return {Style::layoutUnits(40), height()}; }
+QSize TextField::minimumSizeHint() const { return {Style::layoutUnits(20), height()}; }
 
 bool TextField::event(QEvent* event) {
     if (event->type() == QEvent::Paint) {

@@ -14,7 +14,7 @@ namespace lavena {
 namespace {
 
 std::shared_ptr<DiarizationEngine> makeDiarization(const platform::Cancellation& cancellation) {
-    // The engine remembers this flag, and stops its work when the flag is cancelled.
+    // The engine's constructor takes `cancellation` from this scope. Cancelling it ends the engine's work.
     const platform::CancellationScope scope(cancellation);
     return std::make_shared<DiarizationEngine>();
 }
@@ -39,7 +39,7 @@ AppModel::Impl::Impl(AppModel& appModel, AppServices appServices)
       loginItem(services.autostart),
       notifier(services.notifications),
       settingsStore(std::make_shared<SettingsStore>(SettingsStore::defaultURL(services.databasePath))),
-      isFirstRun(!platform::files::exists(settingsStore->url())), // the path of the settings file
+      isFirstRun(!platform::files::exists(settingsStore->url())), // url() is the path of the settings file
       diarization(services.diarization ? services.diarization : makeDiarization(background.cancellation)),
       transcriptFiles(std::make_shared<TranscriptKeeper>(store)) {}
 

@@ -104,8 +104,8 @@ public:
     void hideDiscoveredApp(std::string_view key); ///< never offers this application again
 
     // Transcripts
-    void exportMarkdown(); ///< asks for a file, and saves the transcript of the meeting shown there
-    void copyTranscript(); ///< copies the transcript of the meeting shown to the clipboard
+    void exportMarkdown(); ///< asks for a file name, and saves the shown meeting's transcript under it
+    void copyTranscript(); ///< copies the shown meeting's transcript to the clipboard
     void revealTranscriptFile(std::int64_t id); ///< shows the meeting's transcript file in the file manager
     void showTranscriptFolder();
     void showDataFolder(); ///< shows the database's folder in the file manager

@@ -39,8 +39,8 @@ void AppModel::Impl::pollCalls(int pollingNumber) {
 
 void AppModel::Impl::processActivities(std::vector<AudioClientActivity> activities, double atSeconds) {
     const LavenaSettings& settings = state.settings;
-    // Programs that use the microphone for the first time are added to the settings, where the user can
-    // choose them.
+    // Programs that use the microphone for the first time are added to the settings. There, the user chooses
+    // the programs whose calls are recorded automatically, the `autoApps`.
     std::set<std::string> knownApps(settings.hiddenApps.begin(), settings.hiddenApps.end());
     for (const DiscoveredApp& app : settings.discoveredApps) knownApps.insert(app.bundleID);
     if (const auto newApps = callDiscovery.update(activities, knownApps); !newApps.empty())

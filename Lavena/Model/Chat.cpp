@@ -20,7 +20,7 @@ std::string trimmed(std::string_view text) {
 /// An engine's answer.
 struct Reply {
     std::string text;
-    JSONValue::Array content; ///< the answer as the chat session stores it; empty if the engine refused
+    JSONValue::Array content; ///< the answer as sent back with later questions; empty if refused
     std::optional<std::string> usage;
 };
 /// Answers a question. May pass the text to `onText` as it arrives, and returns all of it at the end.
@@ -128,7 +128,7 @@ bool AppModel::ask(std::string_view typed) {
             // the engines explains the Polish labels.
             session.formatter = {Language::polish, store->speakers(meeting.id)};
             const auto messages = session.beginTurn(question, segments, length);
-            session.formatter.speakers = {}; // speakers take a lot of memory
+            session.formatter.speakers = {}; // the times of their words take a lot of memory
             Reply reply = engine(messages, onText);
             session.commit(std::move(reply.content));
             return Impl::Answer{std::move(session), std::move(reply.text), std::move(reply.usage)};

@@ -22,7 +22,7 @@ std::optional<std::string> Keychain::environmentKey() {
 }
 
 bool Keychain::hasStoredAPIKey() const {
-    if (environmentKey()) return true; // it is used instead of a stored one
+    if (environmentKey()) return true; // counts, too, because apiKey() returns it
     try {
         return keyring_->has(name);
     } catch (const platform::DesktopError&) {

@@ -28,9 +28,8 @@ void AppModel::Impl::reloadMeetings() {
     countUtterances();
 }
 
-/// Counts the utterances of the listed meetings that haven't been counted yet. Each is counted only once,
-/// because with hundreds of meetings on a slow disk that takes long. Utterances that arrive later are added
-/// to the number.
+/// Counts the utterances of each listed meeting, unless their number is known. Counting again would take long
+/// with hundreds of meetings on a slow disk, so utterances that arrive later are added to the number.
 void AppModel::Impl::countUtterances() {
     std::vector<std::int64_t> uncounted;
     for (const Meeting& meeting : state.meetings)
@@ -194,7 +193,7 @@ void AppModel::Impl::handleDeletion(std::int64_t id) {
     state.segmentCounts.erase(id);
     reloadMeetings();
     changed(Change::chat);
-    // Since its deletion, the user may have selected the meeting in the list, although it can't be shown.
+    // The user may have selected the deleted meeting in the list just now, although it can't be shown.
     if (!isShown(id) && state.selection != SidebarItem{id}) return;
 
     state.meeting.reset();

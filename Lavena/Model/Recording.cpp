@@ -15,7 +15,7 @@ namespace lavena {
 void AppModel::startMeeting(std::optional<std::string> autoApp) {
     Impl& impl = *impl_;
     if (!state().recording.mayStart()) return;
-    if (impl.callDetector.activeCall()) impl.isCallHandled = true;
+    if (impl.callDetector.activeCall()) impl.isCallHandled = true; // the call won't start a second one
     impl.setRecording(RecordingState::Case::starting);
     refreshReadiness();
     if (state().microphone == PermissionState::notDetermined)
@@ -170,7 +170,7 @@ void AppModel::Impl::clearUnsaved(std::int64_t id) {
 }
 
 void AppModel::Impl::handleStoredSegment(const Segment& segment) {
-    clearUnsaved(segment.meetingId); // if others still can't be stored, that is reported again
+    clearUnsaved(segment.meetingId); // if its other utterances can't be stored, that is reported again
     scheduleTranscript(segment.meetingId);
     ++state.segmentCounts[segment.meetingId];
     // The user has spoken since the microphone failed, so it works again and the error no longer applies.
@@ -228,11 +228,10 @@ platform::Date AppModel::steadyNow() const {
 }
 
 /// Stores the meeting's end, and the utterances that couldn't be stored before. Then completes the transcript
-/// file. If the recording has ended with its call, `endedCallApp` is the call's application, and the user is
-/// notified.
+/// file. If the recording ended because its call did, `endedCallApp` is the call's application, and the user
+/// is notified.
 ///
-/// If the disk is full, tries again every ten seconds, because the user shouldn't quit until everything is
-/// stored.
+/// If the disk is full, tries again every ten seconds: what isn't stored would be lost if Lavena quit.
 void AppModel::Impl::storeEnd(const LiveMeeting& meeting, platform::Date end,
                               const std::optional<std::string>& endedCallApp, bool isRetry) {
     background.run(
@@ -265,7 +264,7 @@ void AppModel::Impl::storeEnd(const LiveMeeting& meeting, platform::Date end,
                     pauseSeconds, [=, this] { storeEnd(meeting, end, endedCallApp, /*isRetry=*/true); });
             }
             clearUnsaved(meeting.id);
-            if (isRetry) writeTranscriptIfEnabled(meeting.id);
+            if (isRetry) writeTranscriptIfEnabled(meeting.id); // otherwise, finishMeeting() has done so
             if (endedCallApp)
                 notifier.post(L::autoEndedTitle(model.callAppName(*endedCallApp)), L::autoEndedBody());
         });

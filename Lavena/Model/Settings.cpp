@@ -37,7 +37,7 @@ void AppModel::finishOnboarding(bool autoRecord, std::string language, bool chec
     update([&](LavenaSettings& settings) {
         settings.autoRecord = autoRecord;
         // Calls in a browser are recorded only if the user has chosen browsers. If no other call application
-        // is installed, choose them for the user. Otherwise, no call would ever start a recording.
+        // is installed, no call would ever start a recording, so choose browsers for the user.
         if (std::ranges::all_of(apps, &CallAppChoice::isBrowser)) {
             std::erase(settings.autoApps, "browser");
             settings.autoApps.emplace_back("browser");

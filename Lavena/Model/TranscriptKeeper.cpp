@@ -33,8 +33,8 @@ std::string digest(std::string_view fileText) {
 
 /// Remembers that Lavena wrote a file with this digest, so that later it isn't taken for the user's own text.
 void rememberVersion(const std::string& version, TranscriptRecord& record) {
-    std::erase(record.versions, version);
-    record.versions.push_back(version); // the last one is the latest, which is remembered longest
+    std::erase(record.versionDigests, version);
+    record.versionDigests.push_back(version); // the last one is the latest, which is remembered longest
 }
 
 /// Returns the meeting with the UTC offset in which its file was created. So the times in the file stay the
@@ -42,7 +42,7 @@ void rememberVersion(const std::string& version, TranscriptRecord& record) {
 ///
 /// If the computer's time zone has the same offset, `offsetSeconds` stays empty. Then the times follow
 /// daylight saving time, which may begin or end during the meeting.
-Meeting withRecordedOffset(Meeting meeting, const TranscriptRecord& record) {
+Meeting withRecordedUtcOffset(Meeting meeting, const TranscriptRecord& record) {
     if (record.offsetSeconds != platform::calendar::local(meeting.startedAt).offsetSeconds)
         meeting.offsetSeconds = record.offsetSeconds;
     return meeting;
@@ -59,20 +59,20 @@ std::optional<Path> TranscriptKeeper::find(const Meeting& meeting, const Path& f
     const TranscriptRecord record = records_.find(meeting);
     const bool hadFile = record.file.has_filename();
     if (const Path last = folder / record.file.filename(); hadFile && files::exists(last)) return last;
-    const Path named = TranscriptFiles::file(withRecordedOffset(meeting, record), folder);
+    const Path named = TranscriptFiles::file(withRecordedUtcOffset(meeting, record), folder);
     return files::exists(named) ? std::optional(named) : std::nullopt;
 }
 
 /// Returns whether Lavena wrote this text and nobody has changed it, except for the speaker section. Usually,
-/// its digest is in the record. In a folder that was copied from another computer there is no record, so the
-/// text is compared with the stored transcript and, if they are equal, added to the record.
+/// its digest is in the record. If not, for example in a folder copied from another computer, compares the
+/// text with the stored transcript. If they are equal, adds the digest to the record.
 bool TranscriptKeeper::wasWrittenByLavena(std::string_view fileText, const Meeting& meeting,
                                           TranscriptRecord& record) {
     const std::string version = digest(fileText);
-    if (std::ranges::find(record.versions, version) != record.versions.end()) return true;
+    if (std::ranges::find(record.versionDigests, version) != record.versionDigests.end()) return true;
     auto transcript = StoredTranscript::read(*store_, meeting.id);
     if (!transcript) return false;
-    transcript->meeting = withRecordedOffset(meeting, record);
+    transcript->meeting = withRecordedUtcOffset(meeting, record);
     const bool isStored = std::ranges::any_of(allLanguages, [&](Language language) {
         transcript->formatter.language = language;
         return digest(transcript->markdown()) == version;
@@ -85,11 +85,12 @@ TranscriptKeeper::FileKind TranscriptKeeper::kindOf(std::string_view fileText, c
                                                     TranscriptRecord& record) {
     if (wasWrittenByLavena(fileText, meeting, record) && !SpeakerSection::hasNotes(fileText))
         return FileKind::unedited;
-    const bool hasNoFileYet = record.lacksEnd && record.file.empty();
+    // If a finished meeting merely has no record, `file` is empty, too, but `lacksMeetingEnd` is false.
+    const bool hasNoFileYet = record.lacksMeetingEnd && record.file.empty();
     if (hasNoFileYet) return FileKind::unrelated; // it only happens to have the name of the meeting's file
-    // While the meeting goes on, its file can't have more than the beginning.
-    const bool lacksEnd = record.lacksEnd || TranscriptFormatter::lacksEnd(fileText);
-    return lacksEnd && !meeting.isOngoing() ? FileKind::editedPartial : FileKind::edited;
+    // `editedPartial` leads to a second file with the complete transcript. That waits for the meeting's end.
+    const bool lacksMeetingEnd = record.lacksMeetingEnd || TranscriptFormatter::lacksMeetingEnd(fileText);
+    return lacksMeetingEnd && !meeting.isOngoing() ? FileKind::editedPartial : FileKind::edited;
 }
 
 /// Returns the file's text. Also records that this is the meeting's file, because it can't be found by its
@@ -114,7 +115,7 @@ TranscriptKeeper::Result TranscriptKeeper::write(std::int64_t meetingId, const P
     TranscriptRecord record = records_.find(meeting);
     record.isUnfinished = true; // until everything below is done
     records_.set(record);
-    meeting = withRecordedOffset(meeting, record);
+    meeting = withRecordedUtcOffset(meeting, record);
 
     Path file = find(meeting, folder).value_or(TranscriptFiles::file(meeting, folder));
     auto oldText = files::readIfPresent(file);
@@ -127,12 +128,12 @@ TranscriptKeeper::Result TranscriptKeeper::write(std::int64_t meetingId, const P
     if (hadNewNames) transcript->formatter.speakers.names = store_->speakerNames(meetingId);
 
     if (kind == FileKind::editedPartial || kind == FileKind::unrelated) {
-        // The complete transcript gets another file. The name begins with the start time in the recorded UTC
-        // offset. That grows by a second until no file has the name.
+        // The complete transcript gets another file. Its name begins with the start time, which depends on
+        // the recorded UTC offset. So adding seconds to the offset leads to a name that no file has yet.
         file = TranscriptFiles::file(meeting, folder);
         while (files::exists(file)) {
             ++record.offsetSeconds;
-            meeting = withRecordedOffset(meeting, record);
+            meeting = withRecordedUtcOffset(meeting, record);
             file = TranscriptFiles::file(meeting, folder);
         }
         record.file.clear(); // the new file doesn't exist yet
@@ -141,11 +142,11 @@ TranscriptKeeper::Result TranscriptKeeper::write(std::int64_t meetingId, const P
     if (kind != FileKind::edited) {
         const std::string newText = transcript->markdown();
         rememberVersion(digest(newText), record);
-        records_.set(record); // stored first: after a crash, both the old and the new text are known
+        records_.set(record); // first, so that after a crash the old and the new text count as Lavena's own
         const auto written = oldText == newText ? file : TranscriptFiles::write(newText, file, oldText);
         if (!written) return {file, hadNewNames}; // somebody has just saved it: retry later
         file = *written;
-        record.lacksEnd = meeting.isOngoing();
+        record.lacksMeetingEnd = meeting.isOngoing();
     }
     record.file = TranscriptFiles::rename(file, meeting);
     // On a slow disk, writing takes a while. If the meeting was renamed meanwhile, the file must be, too.
@@ -162,8 +163,8 @@ TranscriptKeeper::Result TranscriptKeeper::update(std::int64_t meetingId, const 
     TranscriptRecord record = records_.find(*meeting);
     if (!record.wasIn(folder)) return record.isUnfinished ? write(meetingId, folder) : Result();
     // The file isn't where it was. Usually the user has deleted it, so it isn't written again. But it may be
-    // on a disk that comes back later, or has come back since find() looked for it. Then it stays unfinished,
-    // and the next update tries again.
+    // on a disk that comes back later, or has come back since find() looked for it. Then the record stays
+    // unfinished, and the next update tries again.
     const bool isFolderMissing = !files::isFolder(folder);
     const bool isFileBack = !isFolderMissing && files::readIfPresent(record.file); // throws if unreadable
     record.isUnfinished = isFolderMissing || isFileBack;
@@ -191,7 +192,7 @@ std::vector<std::int64_t> TranscriptKeeper::unfinishedMeetings() {
     return ids;
 }
 
-// What people save
+// Noticing edited files
 
 std::vector<std::int64_t> TranscriptKeeper::changedMeetings(const std::vector<Meeting>& meetings,
                                                             const Path& folder) {
@@ -211,7 +212,7 @@ std::vector<std::int64_t> TranscriptKeeper::changedMeetings(const std::vector<Me
         const std::string text = readAndRecord(*file, meeting);
         const bool hasNewNames =
             !changedNames(SpeakerSection::names(text), store_->speakerNames(meeting.id)).empty();
-        const bool isOldVersion = !meeting.isOngoing() && TranscriptFormatter::lacksEnd(text);
+        const bool isOldVersion = !meeting.isOngoing() && TranscriptFormatter::lacksMeetingEnd(text);
         if (hasNewNames || isOldVersion) changed.push_back(meeting.id);
     }
     return changed;

@@ -33,7 +33,8 @@ void AppModel::Impl::findPath(std::function<std::optional<Path>()> find, FileRec
     };
     background.run(std::move(find),
                    [answer](const std::shared_future<std::optional<Path>>& path) { answer(path.get()); });
-    background.mailbox->after(1, [answer] { answer(std::nullopt); });
+    constexpr double limitSeconds = 1; // a disk that hangs may never answer
+    background.mailbox->after(limitSeconds, [answer] { answer(std::nullopt); });
 }
 
 void AppModel::Impl::findInitialFolder(Path wanted, const std::function<void(const Path&)>& then) {
@@ -125,8 +126,9 @@ void AppModel::Impl::scheduleTranscript(std::int64_t id) {
     const double due = services.loop.steadySeconds() + 10;
     scheduledWrites[id] = due;
     background.mailbox->after(10, [this, id, due] {
+        // If the file was written meanwhile, it isn't due any more, or is due again later.
         const auto scheduled = scheduledWrites.find(id);
-        if (scheduled == scheduledWrites.end() || scheduled->second != due) return; // written meanwhile
+        if (scheduled == scheduledWrites.end() || scheduled->second != due) return;
         scheduledWrites.erase(scheduled);
         writing.contains(id) ? scheduleTranscript(id) : writeTranscriptIfEnabled(id);
     });

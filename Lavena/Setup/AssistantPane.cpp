@@ -16,7 +16,7 @@ namespace lavena {
 using platform::text::Space;
 using platform::text::trimmed;
 using Style::Colour;
-using Style::step; // a quarter of a text line's height
+using Style::layoutUnits;
 
 namespace {
 
@@ -85,7 +85,7 @@ void AssistantPane::addKey() {
     auto* field = new QLineEdit;
     field->setEchoMode(QLineEdit::Password);
     field->setPlaceholderText("sk-ant-…");
-    field->setMinimumWidth(step(50));
+    field->setMinimumWidth(layoutUnits(50));
     field->setAccessibleName(toQString(L::apiKey()));
     auto* save = makeButton(L::save(), [=, this] { saveKey(*field); });
     const auto enable = [=] {
@@ -145,7 +145,7 @@ void AssistantPane::addProgram() {
 
     auto* modelField = new QLineEdit;
     modelField->setPlaceholderText(toQString(L::engineModelPrompt()));
-    modelField->setMinimumWidth(step(50));
+    modelField->setMinimumWidth(layoutUnits(50));
     const auto storedModel = [this] {
         const auto& models = settings().cliModels;
         const auto found = models.find(std::string(rawValue(settings().engine())));
@@ -172,7 +172,7 @@ void AssistantPane::addProgram() {
     };
     auto* check =
         makeButton({}, [=, this] { isMissing() ? model_.refreshPrograms() : model_.checkEngine(); });
-    auto* resultLabel = (new StatusLabel)->selectable();
+    auto* resultLabel = (new StatusLabel)->withSelectableText();
     section->add(sideBySide({check, resultLabel}));
 
     autoRefresh([=, this] {

@@ -9,7 +9,7 @@
 namespace lavena {
 
 using Style::Colour;
-using Style::step; // a quarter of a text line's height
+using Style::layoutUnits;
 
 namespace {
 
@@ -24,14 +24,15 @@ public:
 
     QSize sizeHint() const override {
         const QSize text = fontMetrics().size(Qt::TextShowMnemonic, this->text());
-        return {Style::symbolSize() + step(2) + text.width(), std::max(text.height(), Style::symbolSize())};
+        return {Style::symbolSize() + layoutUnits(2) + text.width(),
+                std::max(text.height(), Style::symbolSize())};
     }
 
 protected:
     void paintEvent(QPaintEvent*) override {
         QPainter painter(this);
         const bool isLeft = layoutDirection() == Qt::LeftToRight;
-        const int symbol = Style::symbolSize(), indent = symbol + step(2);
+        const int symbol = Style::symbolSize(), indent = symbol + layoutUnits(2);
         drawSymbol(painter, QRect(isLeft ? 0 : width() - symbol, 0, symbol, height()),
                    isChecked() ? Symbol::chevronDown : Symbol::chevronRight,
                    Style::colour(Colour::secondaryText));
@@ -51,12 +52,12 @@ protected:
 
 Disclosure::Disclosure(std::string_view title) : content_(new QWidget), rows_(new QVBoxLayout(content_)) {
     auto* column = new QVBoxLayout(this);
-    column->setSpacing(step(2));
+    column->setSpacing(layoutUnits(2));
     auto* button = new Title(title);
     column->addWidget(button);
     column->addWidget(content_);
-    rows_->setContentsMargins(Style::symbolSize() + step(2), 0, 0, 0);
-    rows_->setSpacing(step(2));
+    rows_->setContentsMargins(Style::symbolSize() + layoutUnits(2), 0, 0, 0);
+    rows_->setSpacing(layoutUnits(2));
     content_->hide();
     connect(button, &QAbstractButton::toggled, content_, &QWidget::setVisible);
 }

@@ -12,7 +12,7 @@
 
 namespace lavena {
 
-using Style::step; // a quarter of a text line's height
+using Style::layoutUnits;
 
 Choice::Choice(const std::vector<std::string>& values,
                const std::function<std::string(const std::string&)>& textFor,
@@ -26,7 +26,7 @@ void Choice::choose(std::string_view value) { setCurrentIndex(findData(toQString
 /// In a small window, the end of a long name may be cut off. The list that opens shows all of it.
 QSize Choice::minimumSizeHint() const {
     const QSize size = sizeHint();
-    return {std::min(size.width(), step(50)), size.height()};
+    return {std::min(size.width(), layoutUnits(50)), size.height()};
 }
 void Choice::wheelEvent(QWheelEvent* event) { event->ignore(); } // it scrolls the pane instead
 
@@ -57,11 +57,11 @@ LineCheckBox::LineCheckBox(std::string_view name, std::function<void(bool)> onCh
 }
 
 QSize LineCheckBox::sizeHint() const {
-    const int indicatorWidth = style()->pixelMetric(QStyle::PM_IndicatorWidth) + step(2);
+    const int indicatorWidth = style()->pixelMetric(QStyle::PM_IndicatorWidth) + layoutUnits(2);
     return {indicatorWidth + fontMetrics().horizontalAdvance(name_), QCheckBox::sizeHint().height()};
 }
 QSize LineCheckBox::minimumSizeHint() const {
-    return {std::min(sizeHint().width(), step(20)), sizeHint().height()};
+    return {std::min(sizeHint().width(), layoutUnits(20)), sizeHint().height()};
 }
 
 void LineCheckBox::resizeEvent(QResizeEvent*) {
@@ -94,7 +94,7 @@ void PathField::setPath(std::string_view path) {
 
 /// Shows the whole path while the field has the focus, otherwise as much as fits.
 void PathField::updateText() {
-    setText(hasFocus() ? path_ : fontMetrics().elidedText(path_, Qt::ElideMiddle, width() - step(1)));
+    setText(hasFocus() ? path_ : fontMetrics().elidedText(path_, Qt::ElideMiddle, width() - layoutUnits(1)));
     if (!hasFocus()) setCursorPosition(0);
 }
 

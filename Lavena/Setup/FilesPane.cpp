@@ -23,7 +23,8 @@ FilesPane::FilesPane(AppModel& model) : Pane(model) {
         folder->setVisible(settings().saveTranscriptFiles);
     });
 
-    auto* programs = addSection(L::claudeCode(), L::claudeCodeHelp()); // for the other AI programs, too
+    // Despite the names of the texts, this section is for all AI programs.
+    auto* programs = addSection(L::claudeCode(), L::claudeCodeHelp());
     const auto add = [=, this](std::string_view name, const std::string& title,
                                std::string (AppModel::*text)() const) {
         programs->add(

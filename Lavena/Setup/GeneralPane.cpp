@@ -16,7 +16,7 @@
 namespace lavena {
 
 using Style::Colour;
-using Style::step; // a quarter of a text line's height
+using Style::layoutUnits;
 
 namespace {
 
@@ -56,7 +56,7 @@ public:
           request_(makeButton({}, std::move(request))),
           textAndButton_(new CardRow(title, {}, request_)) {
         auto* line = new QHBoxLayout(this);
-        line->setSpacing(step(2));
+        line->setSpacing(layoutUnits(2));
         line->addWidget(symbol_);
         line->addWidget(textAndButton_, 1);
         textAndButton_->layout()->setContentsMargins({});
@@ -161,7 +161,7 @@ void GeneralPane::addBackground() {
     auto* icons = new QWidget;
     auto* grid = new QGridLayout(icons);
     grid->setContentsMargins({});
-    grid->setSpacing(step(2));
+    grid->setSpacing(layoutUnits(2));
     for (const std::string& icon : LavenaSettings::menuBarIcons()) {
         auto* tile = new IconChoice(icon, L::menuBarIconName(icon), [this, icon] {
             model_.update([&](LavenaSettings& settings) { settings.selectMenuBarIcon(icon); });
@@ -179,7 +179,7 @@ QWidget* GeneralPane::makeIndicatorChoices() {
     auto* all = new QWidget;
     auto* line = new QHBoxLayout(all);
     line->setContentsMargins({});
-    line->setSpacing(step(2));
+    line->setSpacing(layoutUnits(2));
     using Tiles = std::vector<std::pair<std::string, IconChoice*>>;
     const auto tiles = std::make_shared<Tiles>();
     autoRefresh([=, this, shownIcon = std::string()]() mutable {

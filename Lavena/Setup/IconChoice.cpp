@@ -10,7 +10,7 @@ namespace lavena {
 using MenuBarIcon::Badge;
 using MenuBarIcon::Indicator;
 using Style::Colour;
-using Style::step; // a quarter of a text line's height
+using Style::layoutUnits;
 
 IconChoice::IconChoice(std::string style, std::string_view title, std::function<void()> onChoice)
     : IconChoice(std::move(style), Badge::none, Indicator::tint, title, std::move(onChoice)) {}
@@ -41,11 +41,11 @@ void IconChoice::setChosen(bool isChosen) {
 }
 
 QSize IconChoice::sizeHint() const {
-    return {std::max(step(17.5), minimumSizeHint().width() + step(2)), step(12)};
+    return {std::max(layoutUnits(17.5), minimumSizeHint().width() + layoutUnits(2)), layoutUnits(12)};
 }
 QSize IconChoice::minimumSizeHint() const {
     const int titleWidth = QFontMetrics(Style::caption()).size(Qt::TextShowMnemonic, text()).width();
-    return {std::max(step(8), titleWidth + step(1)), step(12)};
+    return {std::max(layoutUnits(8), titleWidth + layoutUnits(1)), layoutUnits(12)};
 }
 
 void IconChoice::paintEvent(QPaintEvent*) {
@@ -60,13 +60,13 @@ void IconChoice::paintEvent(QPaintEvent*) {
     if (isChecked() && hasFocus)
         Style::drawBox(painter, rect().adjusted(4, 4, -4, -4), Qt::transparent, Style::colour(Colour::accent),
                        Style::cornerRadius() - 3);
-    const int side = step(5.5), line = QFontMetrics(Style::caption()).height();
-    const int top = (height() - side - step(0.75) - line) / 2;
+    const int side = layoutUnits(5.5), line = QFontMetrics(Style::caption()).height();
+    const int top = (height() - side - layoutUnits(0.75) - line) / 2;
     MenuBarIcon::draw(painter, QRectF((width() - side) / 2.0, top, side, side), style_, badge_, indicator_);
     painter.setFont(Style::caption());
     painter.setPen(Style::colour(isChecked() ? Colour::text : Colour::secondaryText));
-    painter.drawText(QRect(0, top + side + step(0.75), width(), line), Qt::AlignCenter | Qt::TextShowMnemonic,
-                     text());
+    painter.drawText(QRect(0, top + side + layoutUnits(0.75), width(), line),
+                     Qt::AlignCenter | Qt::TextShowMnemonic, text());
 }
 
 void IconChoice::enterEvent(QEnterEvent*) { update(); }

@@ -17,7 +17,7 @@
 namespace lavena {
 
 using Style::Colour;
-using Style::step; // a quarter of a text line's height
+using Style::layoutUnits;
 
 Section::Section(std::string_view title, std::string_view footer)
     : title_(new Label({}, Colour::text, Style::TextSize::body, QFont::DemiBold)),
@@ -26,13 +26,13 @@ Section::Section(std::string_view title, std::string_view footer)
       footer_(new Label({}, Colour::secondaryText, Style::TextSize::caption)) {
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins({});
-    column->setSpacing(step(1.5));
+    column->setSpacing(layoutUnits(1.5));
     column->addWidget(title_);
     column->addWidget(card_);
     column->addLayout(below_);
-    title_->setContentsMargins(step(1), 0, step(1), 0);
-    below_->setContentsMargins(step(1), 0, step(1), 0);
-    below_->setSpacing(step(0.5));
+    title_->setContentsMargins(layoutUnits(1), 0, layoutUnits(1), 0);
+    below_->setContentsMargins(layoutUnits(1), 0, layoutUnits(1), 0);
+    below_->setSpacing(layoutUnits(0.5));
     below_->addWidget(footer_);
     setTitle(title);
     setFooter(footer);
@@ -54,7 +54,7 @@ QWidget* sideBySide(std::initializer_list<QWidget*> widgets) {
     auto* all = new QWidget;
     auto* line = new QHBoxLayout(all);
     line->setContentsMargins({});
-    line->setSpacing(step(2));
+    line->setSpacing(layoutUnits(2));
     for (QWidget* widget : widgets) {
         if (widget == growingGap) {
             line->addStretch(1);
@@ -72,16 +72,17 @@ QWidget* sideBySide(std::initializer_list<QWidget*> widgets) {
 Pane::Pane(AppModel& model) : View(model) {
     auto* line = new QHBoxLayout(this);
     const int scrollBar = style()->pixelMetric(QStyle::PM_ScrollBarExtent); // it takes up part of the margin
-    line->setContentsMargins(step(4), step(4), step(4) - scrollBar, step(5));
+    line->setContentsMargins(layoutUnits(4), layoutUnits(4), layoutUnits(4) - scrollBar, layoutUnits(5));
     auto* column = new QWidget;
-    column->setMaximumWidth(step(134)); // about 640 pixels: in wider rows, a control is far from its title
+    // About 640 pixels: in wider rows, a control is far from its title.
+    column->setMaximumWidth(layoutUnits(134));
     line->addStretch();
     line->addWidget(column, 1000); // grows to its maximum width before the sides do
     line->addStretch();
     auto* rows = new QVBoxLayout(column);
     rows->setContentsMargins({});
     sections_ = new QVBoxLayout;
-    sections_->setSpacing(step(4));
+    sections_->setSpacing(layoutUnits(4));
     rows->addLayout(sections_);
     rows->addStretch(1);
 }

@@ -16,7 +16,7 @@
 namespace lavena {
 
 using Style::Colour;
-using Style::step; // a quarter of a text line's height
+using Style::layoutUnits;
 
 namespace {
 
@@ -91,11 +91,11 @@ QWidget* RecordingPane::makeCallApps() {
     constexpr int columns = 2;
     auto* all = new QWidget;
     auto* column = new QVBoxLayout(all);
-    column->setSpacing(step(2));
+    column->setSpacing(layoutUnits(2));
     column->addWidget(new Label(L::autoApps()));
     auto* grid = new QGridLayout;
-    grid->setHorizontalSpacing(step(3));
-    grid->setVerticalSpacing(step(1.5));
+    grid->setHorizontalSpacing(layoutUnits(3));
+    grid->setVerticalSpacing(layoutUnits(1.5));
     for (int i = 0; i < columns; ++i) grid->setColumnStretch(i, 1);
     column->addLayout(grid);
     auto* browserHelp = makeHelp(L::browserHelp());
@@ -183,7 +183,7 @@ QWidget* RecordingPane::makeVocabulary() {
 
     auto* all = new QWidget;
     auto* column = new QVBoxLayout(all);
-    column->setSpacing(step(1));
+    column->setSpacing(layoutUnits(1));
     column->addWidget(new Label(L::vocabulary()));
     column->addWidget(vocabulary_);
     column->addWidget(makeHelp(L::vocabularyHelp()));

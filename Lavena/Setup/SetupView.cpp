@@ -20,7 +20,7 @@
 
 namespace lavena {
 
-using Style::step; // a quarter of a text line's height
+using Style::layoutUnits;
 
 namespace {
 
@@ -66,8 +66,8 @@ struct SetupView::Parts {
 SetupView::SetupView(AppModel& model) : parts_(std::make_unique<Parts>(model)) {
     Parts& parts = *parts_;
     auto* line = new QHBoxLayout;
-    line->setContentsMargins(step(4), step(2), step(4), step(2));
-    parts.picker->setMaximumWidth(step(130)); // nearly as wide as the panes below
+    line->setContentsMargins(layoutUnits(4), layoutUnits(2), layoutUnits(4), layoutUnits(2));
+    parts.picker->setMaximumWidth(layoutUnits(130)); // nearly as wide as the panes below
     parts.picker->setAccessibleName(toQString(L::setup()));
     line->addWidget(parts.picker);
     auto* column = new QVBoxLayout(this);

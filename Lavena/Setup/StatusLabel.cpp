@@ -8,7 +8,7 @@
 namespace lavena {
 
 using Style::Colour;
-using Style::step; // a quarter of a text line's height
+using Style::layoutUnits;
 
 StatusLabel::StatusLabel()
     : symbol_(new SymbolLabel(Symbol::circle, Colour::secondaryText)),
@@ -16,7 +16,7 @@ StatusLabel::StatusLabel()
       text_(new Label) {
     auto* line = new QHBoxLayout(this);
     line->setContentsMargins({});
-    line->setSpacing(step(2));
+    line->setSpacing(layoutUnits(2));
     line->addWidget(symbol_, 0, Qt::AlignTop);
     line->addWidget(spinner_, 0, Qt::AlignTop);
     line->addWidget(text_, 1);
@@ -38,25 +38,25 @@ void StatusLabel::setWaiting(std::string_view text) {
     text_->setText(text);
 }
 
-StatusLabel* StatusLabel::selectable() {
-    text_->selectable();
+StatusLabel* StatusLabel::withSelectableText() {
+    text_->withSelectableText();
     return this;
 }
 
 ModelStatusView::ModelStatusView()
     : state_(new StatusLabel),
-      message_((new Label({}, Colour::secondaryText, Style::TextSize::caption))->selectable()),
+      message_((new Label({}, Colour::secondaryText, Style::TextSize::caption))->withSelectableText()),
       progress_(new QProgressBar) {
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins({});
-    column->setSpacing(step(0.5));
+    column->setSpacing(layoutUnits(0.5));
     column->addWidget(state_);
     column->addWidget(progress_);
     column->addWidget(message_);
-    message_->setContentsMargins(Style::symbolSize() + step(2), 0, 0, 0);
+    message_->setContentsMargins(Style::symbolSize() + layoutUnits(2), 0, 0, 0);
     progress_->setRange(0, 1000); // small steps, so that the bar moves smoothly
     progress_->setTextVisible(false);
-    progress_->setMaximumWidth(step(54));
+    progress_->setMaximumWidth(layoutUnits(54));
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
     progress_->setAccessibleName(toQString(L::speechModel()));
 }

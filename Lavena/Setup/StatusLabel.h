@@ -18,7 +18,7 @@ public:
 
     void set(Symbol symbol, Style::Colour colour, std::string_view text);
     void setWaiting(std::string_view text); ///< shows a spinner instead of the symbol
-    StatusLabel* selectable();              ///< lets the user select the text; returns this label
+    StatusLabel* withSelectableText();      ///< lets the user select the text; returns this label
 
 private:
     SymbolLabel* symbol_;

@@ -8,7 +8,7 @@
 namespace lavena {
 
 using Style::Colour;
-using Style::step; // a quarter of a text line's height, not a step of the list
+using Style::layoutUnits;
 
 namespace {
 
@@ -41,7 +41,7 @@ StepRow::StepRow(std::string_view title, std::function<void()> onAction)
       stateLabel_(new Label({}, Colour::secondaryText, Style::TextSize::caption)),
       action_(makeButton({}, std::move(onAction))) {
     auto* line = new QHBoxLayout(this);
-    line->setSpacing(step(2));
+    line->setSpacing(layoutUnits(2));
     line->addWidget(symbol_);
     line->addWidget((new Label(title))->withBuddy(action_), 1);
     stateLabel_->setWordWrap(false);

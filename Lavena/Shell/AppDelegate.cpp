@@ -183,7 +183,7 @@ void AppDelegate::quitWithoutDisplay(QtMainLoop& loop) {
     using Clock = std::chrono::steady_clock;
     constexpr std::chrono::duration<double> maxIdentifyingTime(Quitting::maxIdentifyingSeconds);
     quit(Quitting::Reason::system);
-    auto transcribedAt = Clock::now(); // moves on until everything is transcribed
+    auto transcribedAt = Clock::now(); // moves on until only the speakers remain to be identified
     while (!quitting_.isDone() && Clock::now() - transcribedAt < maxIdentifyingTime) {
         loop.runPosted();
         if (!model_.state().recording.isIdle()) transcribedAt = Clock::now();
@@ -218,7 +218,7 @@ bool AppDelegate::quitForLogout(QSessionManager* x11Session) {
         if (model_.state().isAllSaved()) question->accept();
     });
     timer.start(1000);
-    quit(Quitting::Reason::user);
+    quit(Quitting::Reason::user); // with `system`, the user wouldn't be asked
     timer.stop();
     while (isQuitting() && !quitting_.isDone() && !model_.state().isAllSaved())
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);

@@ -37,7 +37,7 @@ void callLossHandler() {
     if (call) call();
 }
 
-/// Makes the main thread call `lossHandler`, and waits while that ends the program. May be called on any
+/// Makes the main thread call `lossHandler`, which ends the program, and waits for that. May be called on any
 /// thread.
 void reportLoss() {
     if (!qApp) return;
@@ -83,7 +83,7 @@ int handleX11Loss(Display*) {
 }
 
 /// Called when the session manager has gone, perhaps before the display is lost. On X11, Qt is connected to
-/// it, and would now end the program.
+/// it, and would now end the program without calling `lossHandler`.
 void handleSessionManagerLoss(IceConn) { handleX11Loss(nullptr); }
 
 } // namespace

@@ -12,7 +12,7 @@ namespace lavena {
 
 class AppModel;
 
-/// Lavena's icon in the system tray (despite the name, it has no text). It shows whether a recording is
+/// Lavena's icon in the system tray, which is called the menu bar in names. Shows whether a recording is
 /// running, and opens the menu.
 class MenuBarLabel : AppObserver {
 public:

@@ -85,7 +85,8 @@ std::string MenuContent::statusLine() const {
 
 /// Returns what to set as an entry's text, so that the menu shows exactly `text`. Some taskbars draw the menu
 /// themselves. They take "_" for the mark of a shortcut key, so each "_" is doubled. Qt turns the first "&"
-/// into such a mark, so an extra one is put in front: it only makes the first letter a shortcut key.
+/// into such a mark. An extra "&" in front becomes the first letter's mark, so that any "&" of `text`
+/// remains.
 QString MenuContent::menuText(std::string_view text) {
     const bool isDrawnByTaskbar = platformMenu() != nullptr;
     if (!isDrawnByTaskbar || text.empty()) return escapedForButton(text);

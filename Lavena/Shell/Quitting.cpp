@@ -24,14 +24,14 @@ void Quitting::request(Reason reason) {
     if (stage_ >= Stage::forced) return;
     lastRequest_ = reason;
     if (reason == Reason::system) return begin(Stage::forced);
-    if (stage_ != Stage::running) return;
+    if (stage_ != Stage::notBegun) return;
     if (model_.state().isAllSaved()) return begin(Stage::finishing); // nothing to ask about
 
     stage_ = Stage::asking;
     const bool warnsOfLoss = !model_.state().unsavedReason.empty();
     const bool isConfirmed = confirm_(); // the event loop runs meanwhile
     if (stage_ != Stage::asking) return; // the system has requested to quit meanwhile
-    stage_ = Stage::running;
+    stage_ = Stage::notBegun;
     if (isConfirmed) begin(warnsOfLoss ? Stage::finishingWithLoss : Stage::finishing);
 }
 
@@ -39,8 +39,8 @@ bool Quitting::tryCancel() {
     if (!isUnderWay()) return true;
     if (stage_ >= Stage::forced) return false;
     // The user has started a new instance. If everything is saved, only the speakers remain to be identified.
-    // The new instance then waits for that and takes over, because it may be a newer version. But if it has
-    // already taken ten seconds, quitting is cancelled: the user would wait too long for a window.
+    // The new instance then waits for that and takes over, because it may be a newer version. But if the
+    // speakers have already taken ten seconds, quitting is cancelled: the user would wait too long.
     constexpr double slowAfterSeconds = 10;
     const bool isSlow = savedAt_ && loop_.steadySeconds() >= *savedAt_ + slowAfterSeconds;
     if (model_.state().isAllSaved() && !isSlow) return false;
@@ -78,7 +78,7 @@ void Quitting::advance() {
     if (savedAt_) return;
     savedAt_ = loop_.steadySeconds();
     mailbox_->after(maxIdentifyingSeconds, [this, since = savedAt_] {
-        const bool wasCancelled = savedAt_ != since; // and perhaps requested again later
+        const bool wasCancelled = savedAt_ != since; // quitting again would set a new time
         if (!wasCancelled) finish();
     });
 }
@@ -90,7 +90,7 @@ void Quitting::finish() {
 }
 
 void Quitting::cancel() {
-    stage_ = Stage::running;
+    stage_ = Stage::notBegun;
     savedAt_.reset();
     model_.setQuitting(false);
 }

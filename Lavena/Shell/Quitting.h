@@ -52,7 +52,7 @@ public:
 private:
     /// The stages of quitting, in order. From `forced` on, there is no way back.
     enum class Stage {
-        running,           ///< the application isn't quitting
+        notBegun,          ///< the application isn't quitting
         asking,            ///< the user is being asked; the application still runs
         finishing,         ///< what was said is being transcribed and stored, then its speakers identified
         finishingWithLoss, ///< as `finishing`, but the user has agreed to lose what a full disk can't hold
@@ -71,10 +71,10 @@ private:
     const std::shared_ptr<Mailbox> mailbox_;
     const std::function<bool()> confirm_;
     const std::function<void()> end_;
-    Stage stage_ = Stage::running;
+    Stage stage_ = Stage::notBegun;
     Reason lastRequest_ = Reason::user;
-    /// Since when everything is saved and only the speakers remain to be identified, in seconds of the steady
-    /// clock.
+    /// The time from which everything is saved and only the speakers remain to be identified, in seconds of
+    /// the steady clock.
     std::optional<double> savedAt_;
 };
 

@@ -74,6 +74,7 @@ WaylandSession::Connection WaylandSession::connect(WaylandSession* self) {
     return connection;
 }
 
+/// Begins to answer the session manager, whose protocol comes from X11 but is used on Wayland, too.
 void WaylandSession::listen(Connection connection) {
     if (!connection) return;
     connection_ = std::move(connection);

@@ -63,8 +63,8 @@ std::string echoSuppressed(std::int64_t count); ///< says how many utterances we
 std::string blocked(StartBlocker blocker);      ///< says why a recording can't start
 std::string autoBlocked(StartBlocker blocker);  ///< says why calls don't start a recording
 
-// The question before a meeting is deleted: its title, and what is added to `deleteBody` if the meeting has a
-// transcript file
+// The title of the question before a meeting is deleted, and the sentence that is added to `deleteBody` if
+// the meeting has a transcript file
 std::string deleteTitle(std::string_view meetingTitle);
 std::string transcriptFileKept(std::string_view file);
 std::string segmentsCount(std::int64_t count);
@@ -239,7 +239,7 @@ inline constexpr Text notRequested{"Jeszcze nie przyznano", "Not granted yet"};
 
 // Meetings and their transcripts
 inline constexpr Text rename{"Zmień nazwę…", "Rename…"};
-/// "Finder" stands for the desktop's file manager.
+/// In the name, "Finder" stands for the desktop's file manager.
 inline constexpr Text showFileInFinder{"Pokaż plik w menedżerze plików", "Show File in File Manager"};
 inline constexpr Text exportMarkdown{"Eksportuj do Markdown…", "Export to Markdown…"};
 inline constexpr Text copyTranscript{"Kopiuj transkrypcję", "Copy transcript"};
@@ -339,7 +339,7 @@ inline constexpr Text launchAtLoginApproval{
     "System czeka na zatwierdzenie w ustawieniach programów uruchamianych po zalogowaniu.",
     "The system is waiting for approval in its settings for programs that start at login.",
 };
-/// "Menu bar" stands for the system tray.
+/// In the name, "menu bar" stands for the system tray.
 inline constexpr Text menuBarIcon{"Ikona w zasobniku systemowym", "System tray icon"};
 inline constexpr Text recordingIndicator{"Podczas transkrypcji", "While transcribing"};
 inline constexpr Text recordingIndicatorHelp{
@@ -373,7 +373,7 @@ inline constexpr Text speakersHelp{
     "Działa na tym komputerze. Głosy nie są zapamiętywane między spotkaniami.",
     "Runs on this computer. Voices are not remembered between meetings.",
 };
-/// Shown on any system that is too old to identify speakers, despite the name.
+/// Shown if the system is too old to identify speakers. Despite the name, it needn't be macOS.
 inline constexpr Text speakersNeedMacOS15{
     "Wymaga nowszej wersji systemu.",
     "Requires a newer version of the system.",
@@ -481,7 +481,7 @@ inline constexpr Text saveFilesHelp{
     "Updated during the meeting.",
 };
 inline constexpr Text chooseFolder{"Zmień folder…", "Change folder…"};
-/// "Finder" stands for the desktop's file manager.
+/// In the name, "Finder" stands for the desktop's file manager.
 inline constexpr Text showInFinder{"Pokaż w menedżerze plików", "Show in File Manager"};
 inline constexpr Text dataHelp{
     "Transkrypcje i ustawienia są w tym folderze. Aby przenieść je na inny komputer, skopiuj folder przy "
@@ -489,7 +489,7 @@ inline constexpr Text dataHelp{
     "Transcripts and settings are in this folder. To move them to another computer, copy the folder while "
     "Lavena is closed.",
 };
-/// The title above the access for AI programs: despite its name, for all of them, not only for Claude Code.
+/// The title of the section that gives AI programs, not only Claude Code, access to the transcripts.
 inline constexpr Text claudeCode{
     "Dostęp do transkrypcji z innych programów (MCP)",
     "Transcript access from other programs (MCP)",

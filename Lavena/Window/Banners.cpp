@@ -12,12 +12,12 @@ namespace lavena {
 namespace {
 
 using Style::Colour;
-using Style::step; // a quarter of a text line's height
+using Style::layoutUnits;
 
 QHBoxLayout* makeLine(QWidget* banner) {
     auto* line = new QHBoxLayout(banner);
-    line->setContentsMargins(step(3), step(1.75), step(3), step(1.75));
-    line->setSpacing(step(2));
+    line->setContentsMargins(layoutUnits(3), layoutUnits(1.75), layoutUnits(3), layoutUnits(1.75));
+    line->setSpacing(layoutUnits(2));
     return line;
 }
 
@@ -62,7 +62,7 @@ void RecordingBanner::paintEvent(QPaintEvent*) { fill(*this, Colour::recording, 
 MessageBanner::MessageBanner(AppModel& model)
     : View(model),
       symbol_(new SymbolLabel(Symbol::infoCircleFilled, Colour::running)),
-      message_((new Label)->selectable()) {
+      message_((new Label)->withSelectableText()) {
     auto* line = makeLine(this);
     line->addWidget(symbol_, 0, Qt::AlignTop);
     line->addWidget(message_, 1);

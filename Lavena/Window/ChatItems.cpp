@@ -18,13 +18,13 @@
 namespace lavena {
 
 using Style::Colour;
-using Style::step; // a quarter of a text line's height
+using Style::layoutUnits;
 
 ChatItems::ChatItems() : thinking_(new QWidget(viewport())) {
     setAccessibleName(toQString(L::chat()));
     auto* line = new QHBoxLayout(thinking_);
     line->setContentsMargins({});
-    line->setSpacing(step(1.75));
+    line->setSpacing(layoutUnits(1.75));
     line->addWidget(new Spinner);
     line->addWidget(new Label(L::thinking(), Colour::secondaryText), 1);
     thinking_->hide();
@@ -47,7 +47,7 @@ void ChatItems::showChat(std::optional<std::int64_t> meeting, const ChatState* c
     const auto unchangedItems = std::size_t(std::ranges::mismatch(items_, items).in1 - items_.begin());
     std::size_t firstChangedRow =
         unchangedItems < items_.size() ? firstRowOfItem_[unchangedItems] : rows_.size();
-    if (items_.empty()) firstChangedRow = 0; // the only row is a hint, which is replaced
+    if (items_.empty()) firstChangedRow = 0; // replaces the hint that an empty chat shows
     const auto changedRows = rows_.begin() + std::ptrdiff_t(firstChangedRow);
     const std::vector<Entry> oldRows(changedRows, rows_.end());
     rows_.erase(changedRows, rows_.end());
@@ -104,7 +104,7 @@ ChatItems::Row ChatItems::row(std::size_t index) const {
         cursor.setBlockFormat(block);
         cursor.insertText(toQString(text).replace('\n', QChar::LineSeparator), format);
     };
-    const int padding = step(1.75);
+    const int padding = layoutUnits(1.75);
     switch (entry.kind) {
     case Entry::Kind::hint:
         write(entry.text, Colour::secondaryText);
@@ -112,20 +112,21 @@ ChatItems::Row ChatItems::row(std::size_t index) const {
     case Entry::Kind::question:
         write(entry.text);
         row.margins = {padding, padding, padding, padding};
-        row.drawBackground = [padding, document = row.text.get()](QPainter& painter, QRectF text) {
-            const double width = std::min(text.width(), document->idealWidth() + 1);
-            if (document->firstBlock().textDirection() == Qt::RightToLeft) text.setLeft(text.right() - width);
-            text.setWidth(width);
-            Style::drawBox(painter, text.adjusted(-padding, -padding, padding, padding),
+        row.drawBackground = [padding, document = row.text.get()](QPainter& painter, QRectF textBox) {
+            const double width = std::min(textBox.width(), document->idealWidth() + 1);
+            const bool isMirrored = document->firstBlock().textDirection() == Qt::RightToLeft;
+            if (isMirrored) textBox.setLeft(textBox.right() - width);
+            textBox.setWidth(width);
+            Style::drawBox(painter, textBox.adjusted(-padding, -padding, padding, padding),
                            Style::colour(Colour::accent, 0.12));
         };
         break;
     case Entry::Kind::notice:
         write(entry.text);
-        row.margins.setLeft(Style::symbolSize() + step(1.25));
-        row.drawBackground = [left = row.margins.left()](QPainter& painter, const QRectF& text) {
+        row.margins.setLeft(Style::symbolSize() + layoutUnits(1.25));
+        row.drawBackground = [left = row.margins.left()](QPainter& painter, const QRectF& textBox) {
             const double line = QFontMetricsF(Style::body()).height();
-            drawSymbol(painter, {text.left() - left, text.top(), double(Style::symbolSize()), line},
+            drawSymbol(painter, {textBox.left() - left, textBox.top(), double(Style::symbolSize()), line},
                        Symbol::exclamationCircle, Style::colour(Colour::warning));
         };
         break;
@@ -135,11 +136,12 @@ ChatItems::Row ChatItems::row(std::size_t index) const {
     case Entry::Kind::thinking:
         break;
     case Entry::Kind::copyButton:
-        row.margins = {-step(1.25), step(0.5), 0, 0}; // further left, because the button has no visible edge
+        // Further left, because the button has no visible edge.
+        row.margins = {-layoutUnits(1.25), layoutUnits(0.5), 0, 0};
         break;
     }
-    if (entry.beginsItem && index > 0) row.margins.setTop(row.margins.top() + step(2.5));
-    row.margins += QMargins(step(2.5), 0, step(0.5), 0);
+    if (entry.beginsItem && index > 0) row.margins.setTop(row.margins.top() + layoutUnits(2.5));
+    row.margins += QMargins(layoutUnits(2.5), 0, layoutUnits(0.5), 0);
     return row;
 }
 
@@ -148,7 +150,7 @@ int ChatItems::estimatedHeight(std::size_t index, int width) const {
     std::size_t letters = entry.text.size() + entry.block.text.size();
     // Each cell of a table counts as a full line of letters, which are about 10 pixels wide.
     for (const auto& row : entry.block.rows) letters += row.size() * std::size_t(std::max(width, 1)) / 10;
-    return estimatedTextHeight(letters, width) + (entry.beginsItem ? step(4) : step(1.25));
+    return estimatedTextHeight(letters, width) + (entry.beginsItem ? layoutUnits(4) : layoutUnits(1.25));
 }
 
 QWidget* ChatItems::widget(std::size_t index) const {

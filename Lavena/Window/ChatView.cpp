@@ -18,20 +18,20 @@
 namespace lavena {
 
 using Style::Colour;
-using Style::step; // a quarter of a text line's height
+using Style::layoutUnits;
 
 namespace {
 
 // Distances around and between the buttons, the field and the notes
-int sideMargin() { return step(2.5); }
-int spacing() { return step(1.75); }
+int sideMargin() { return layoutUnits(2.5); }
+int spacing() { return layoutUnits(1.75); }
 
 /// Buttons for common questions. They are in as many columns as fit without cutting off a title.
 class QuickActions : public QWidget {
 public:
     explicit QuickActions(const std::function<void(std::string_view)>& ask) : grid_(new QGridLayout(this)) {
         grid_->setContentsMargins({});
-        grid_->setSpacing(step(1.25));
+        grid_->setSpacing(layoutUnits(1.25));
         for (const QuickAction action : allQuickActions) {
             auto* button = makeButton(L::quickAction(rawValue(action)),
                                       [ask, action] { ask(prompt(action, preferredLanguage())); });
@@ -98,9 +98,9 @@ ChatView::ChatView(AppModel& model)
       tokenUsage_(new Label({}, Colour::secondaryText, Style::TextSize::caption)) {
     auto* title = new Label(L::chat(), Colour::text, Style::TextSize::title, QFont::DemiBold);
     title->setContentsMargins(sideMargin(), 0, sideMargin(), 0);
-    title->setMinimumHeight(Style::symbolSize() + step(2)); // as high as the title of the transcript
+    title->setMinimumHeight(Style::symbolSize() + layoutUnits(2)); // as high as the title of the transcript
     // On a small screen, the answers shrink first, and only then the buttons and texts below them.
-    items_->setMinimumHeight(step(8));
+    items_->setMinimumHeight(layoutUnits(8));
     items_->onLink = [this](const QString& address) { model_.openLink(address.toStdString()); };
     question_->onReturn = [this] { send(); };
     question_->onChange = [this] { send_->setEnabled(model_.canAsk(question_->text())); };
@@ -131,7 +131,7 @@ ChatView::ChatView(AppModel& model)
     below->addWidget(privacyNote_);
     below->addWidget(tokenUsage_);
     auto* column = new QVBoxLayout(this);
-    column->setContentsMargins(0, step(2), 0, step(2.5));
+    column->setContentsMargins(0, layoutUnits(2), 0, layoutUnits(2.5));
     column->setSpacing(spacing());
     column->addWidget(title);
     column->addWidget(items_, 1);

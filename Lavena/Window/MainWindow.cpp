@@ -27,7 +27,7 @@
 
 namespace lavena {
 
-using Style::step; // a quarter of a text line's height
+using Style::layoutUnits;
 
 namespace {
 
@@ -70,7 +70,7 @@ public:
 
 protected:
     void resizeEvent(QResizeEvent*) override {
-        const int usualWidth = step(109); // about 520 pixels, or more with large letters
+        const int usualWidth = layoutUnits(109); // about 520 pixels, or more with large letters
         const int wantedWidth = std::max(usualWidth, content_->minimumSizeHint().width());
         const int contentWidth = std::min(wantedWidth, width());
         content_->setFixedSize(contentWidth, content_->heightForWidth(contentWidth));
@@ -111,7 +111,8 @@ MainWindow::MainWindow(AppModel& model) : parts_(std::make_unique<Parts>(model))
     auto* top = new FilledWidget(Style::Colour::sidebar, /*hasLine=*/true);
     auto* line = new QHBoxLayout(top);
     const int hairline = 1; // at the lower edge of `top`
-    line->setContentsMargins(step(1.75), step(1.5), step(2.5), step(1.5) + hairline);
+    line->setContentsMargins(layoutUnits(1.75), layoutUnits(1.5), layoutUnits(2.5),
+                             layoutUnits(1.5) + hairline);
     line->addWidget(makeMenus(model, this), 0, Qt::AlignVCenter);
     line->addStretch();
     line->addWidget(parts.recordButton = new RecordButton(model));
@@ -165,14 +166,15 @@ MainWindow::MainWindow(AppModel& model) : parts_(std::make_unique<Parts>(model))
 /// Sets the first size of the window and its minimum size, usually 1120 by 720 and 960 by 580 pixels. With
 /// large letters, both are larger. On a small screen, the parts of the window get less room than they want.
 void MainWindow::chooseSize() {
-    const int thirtyLines = step(121); // more than 580 pixels only with large letters
-    const QSize wantedMinimum = QSize(960, 580).expandedTo({layout()->minimumSize().width(), thirtyLines});
+    const int heightOfThirtyLines = layoutUnits(121); // more than 580 pixels only with large letters
+    const QSize wantedMinimum =
+        QSize(960, 580).expandedTo({layout()->minimumSize().width(), heightOfThirtyLines});
     // Leave room for the title bar, whose height is unknown, and on Wayland for the taskbar.
-    const QSize available = screen()->availableSize() - QSize(0, step(16));
+    const QSize available = screen()->availableSize() - QSize(0, layoutUnits(16));
     // These factors turn 960 by 580 into 1120 by 720.
     const QSize first =
         QSize(wantedMinimum.width() * 7 / 6, wantedMinimum.height() * 36 / 29).boundedTo(available);
-    // On a small screen, the window may start no larger than the wanted minimum. The minimum is then a little
+    // On a small screen, the first size can be the wanted minimum or even less. The minimum is then a little
     // less than the first size, so that the user can still make the window smaller.
     const auto minimum = [](int firstSize, int wanted) {
         return wanted < firstSize ? wanted : firstSize * 15 / 16;

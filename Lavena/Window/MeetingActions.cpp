@@ -27,19 +27,19 @@ void MeetingActions::addTo(QMenu& menu, AppModel& model, const Meeting& meeting,
 }
 
 void MeetingActions::rename(AppModel& model, const Meeting& meeting, QWidget* owner) {
-    using Style::step;
+    using Style::layoutUnits;
     QDialog dialog(owner);
     dialog.setWindowTitle(toQString(L::meetingName()));
     auto* column = new QVBoxLayout(&dialog);
-    column->setContentsMargins(step(5), step(5), step(5), step(4));
-    column->setSpacing(step(3));
+    column->setContentsMargins(layoutUnits(5), layoutUnits(5), layoutUnits(5), layoutUnits(4));
+    column->setSpacing(layoutUnits(3));
     column->setSizeConstraint(QLayout::SetFixedSize);
     column->addWidget(
         new Label(L::meetingName(), Style::Colour::text, Style::TextSize::title, QFont::DemiBold));
     auto* field = new QLineEdit(toQString(meeting.title));
     field->setPlaceholderText(toQString(L::meetingName()));
     field->setAccessibleName(toQString(L::meetingName()));
-    field->setFixedWidth(step(84));
+    field->setFixedWidth(layoutUnits(84));
     field->selectAll();
     column->addWidget(field);
 

@@ -27,20 +27,20 @@ Onboarding::Onboarding(AppModel& model)
           model_.finishOnboarding(automaticStart_->isChecked(),
                                   language_->currentData().toString().toStdString(), updates_->isChecked());
       })) {
-    using Style::step;
+    using Style::layoutUnits;
     setAccessibleName(toQString(L::welcomeTitle()));
     for (const std::string& code : L::sortedLanguages())
         language_->addItem(toQString(L::languageName(code)), toQString(code));
-    language_->setMaximumWidth(step(75));
+    language_->setMaximumWidth(layoutUnits(75));
 
     auto* column = new QVBoxLayout(this);
-    column->setContentsMargins(step(5), step(5), step(5), step(5));
-    column->setSpacing(step(3.25));
+    column->setContentsMargins(layoutUnits(5), layoutUnits(5), layoutUnits(5), layoutUnits(5));
+    column->setSpacing(layoutUnits(3.25));
     column->addWidget(new Label(L::welcomeTitle(), Style::Colour::text, Style::TextSize::title, QFont::Bold));
     column->addWidget(new Label(L::welcomeIntro()));
 
     auto* start = new QVBoxLayout;
-    start->setSpacing(step(1.25));
+    start->setSpacing(layoutUnits(1.25));
     start->addWidget(
         new Label(L::welcomeWhen(), Style::Colour::text, Style::TextSize::body, QFont::DemiBold));
     start->addWidget(manualStart_);
@@ -78,8 +78,8 @@ void Onboarding::showEvent(QShowEvent* event) {
 
 void Onboarding::hideEvent(QHideEvent* event) {
     QWidget::hideEvent(event);
-    // What the user has chosen is kept if they have only minimised the window, or if bringForward() hides it
-    // and shows it again at once.
+    // If the window is only minimised, or bringForward() hides it and shows it again at once, `isOpen_` stays
+    // true. Then showEvent() keeps what the user has chosen.
     if (!event->spontaneous()) QTimer::singleShot(0, this, [this] { isOpen_ = isVisible(); });
 }
 

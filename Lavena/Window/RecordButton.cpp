@@ -15,7 +15,7 @@ RecordButton::RecordButton(AppModel& model)
     : View(model), button_(makeButton({}, [this] { press(); })), spinner_(new Spinner), progress_(new Label) {
     auto* line = new QHBoxLayout(this);
     line->setContentsMargins({});
-    line->setSpacing(Style::step(1.25));
+    line->setSpacing(Style::layoutUnits(1.25));
     progress_->setWordWrap(false);
     for (QWidget* part :
          {static_cast<QWidget*>(button_), static_cast<QWidget*>(spinner_), static_cast<QWidget*>(progress_)})
@@ -49,8 +49,8 @@ void RecordButton::showState(const RecordingState& recording) {
     const bool isBusy = !isRecording && (recording.isAppQuitting || !recording.isIdle());
     spinner_->setVisible(isBusy);
     progress_->setVisible(isBusy);
-    // If everything is transcribed and the progress is still shown, the application is quitting and waits for
-    // the speakers to be identified.
+    // While the application quits, the progress is shown even if nothing is left to transcribe: the speakers
+    // are then still being identified.
     progress_->setText(recording.isIdle()                                 ? L::identifyingSpeakers()
                        : recording.kind == RecordingState::Case::starting ? L::starting()
                                                                           : L::stopping());

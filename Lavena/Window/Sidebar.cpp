@@ -21,7 +21,7 @@
 namespace lavena {
 
 using Style::Colour;
-using Style::step; // a quarter of a text line's height
+using Style::layoutUnits;
 
 namespace {
 
@@ -120,11 +120,11 @@ public:
     QSize sizeHint(const QStyleOptionViewItem&, const QModelIndex& index) const override {
         switch (rows_.kind(index.row())) {
         case Rows::setup:
-            return {0, step(7.75)};
+            return {0, layoutUnits(7.75)};
         case Rows::heading:
-            return {0, step(8)};
+            return {0, layoutUnits(8)};
         default:
-            return {0, step(11.25)};
+            return {0, layoutUnits(11.25)};
         }
     }
 
@@ -148,7 +148,7 @@ public:
             drawSetup(*painter, inside, title);
             break;
         case Rows::heading:
-            drawText(*painter, inside.adjusted(0, step(1.75), 0, 0),
+            drawText(*painter, inside.adjusted(0, layoutUnits(1.75), 0, 0),
                      Style::font(Style::TextSize::caption, QFont::DemiBold), Colour::secondaryText,
                      rows_.title(row));
             break;
@@ -199,12 +199,12 @@ public:
 
 private:
     /// Returns how wide the list must be for a text of this width. Includes a scroll bar.
-    static int widthAround(double text) {
+    static int widthAround(double textWidth) {
         const int scrollBar = QApplication::style()->pixelMetric(QStyle::PM_ScrollBarExtent);
-        return int(std::ceil(text)) + margin() + 2 * inset() + std::max(scrollBar, margin());
+        return int(std::ceil(textWidth)) + margin() + 2 * inset() + std::max(scrollBar, margin());
     }
-    static int margin() { return step(1.75); } ///< from the edge of the list to the box of a row
-    static int inset() { return step(2); }     ///< from the edge of that box to the texts
+    static int margin() { return layoutUnits(1.75); } ///< from the edge of the list to the box of a row
+    static int inset() { return layoutUnits(2); }     ///< from the edge of that box to the texts
     static QRectF frame(const QStyleOptionViewItem& option) {
         // Beside a scroll bar, no margin is needed.
         const bool hasScrollBar = option.widget->width() > option.rect.width();
@@ -237,15 +237,15 @@ private:
                    Style::colour(needsSetup ? Colour::warning : Colour::text));
         if (isPreparing(model_.state())) {
             Spinner::draw(painter, {box.right() - side, box.center().y() - side / 2, side, side});
-            box.setRight(box.right() - side - step(1));
+            box.setRight(box.right() - side - layoutUnits(1));
         }
-        drawText(painter, box.adjusted(side + step(1.5), 0, 0, 0), font, Colour::text, L::setup());
+        drawText(painter, box.adjusted(side + layoutUnits(1.5), 0, 0, 0), font, Colour::text, L::setup());
     }
 
     void drawMeeting(QPainter& painter, const QRectF& box, const QFont& font, int row) const {
         const double titleHeight = QFontMetricsF(font).height();
         const double captionHeight = QFontMetricsF(Style::caption()).height();
-        const double top = box.center().y() - (titleHeight + captionHeight + step(0.5)) / 2;
+        const double top = box.center().y() - (titleHeight + captionHeight + layoutUnits(0.5)) / 2;
         QRectF title(box.left(), top, box.width(), titleHeight);
         if (rows_.isLive(row)) {
             const double side = Style::symbolSize();
@@ -255,7 +255,7 @@ private:
         }
         title.setLeft(title.left() + dotWidth(row));
         drawText(painter, title, font, Colour::text, rows_.title(row));
-        drawText(painter, {box.left(), top + titleHeight + step(0.5), box.width(), captionHeight},
+        drawText(painter, {box.left(), top + titleHeight + layoutUnits(0.5), box.width(), captionHeight},
                  Style::caption(), Colour::secondaryText, rows_.caption(row), Qt::ElideRight);
     }
 
@@ -274,7 +274,7 @@ Sidebar::Sidebar(AppModel& model)
     setMouseTracking(true);
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     setVerticalScrollMode(ScrollPerPixel);
-    setViewportMargins(0, step(2), 0, 0);
+    setViewportMargins(0, layoutUnits(2), 0, 0);
     viewport()->setAutoFillBackground(false);
     // Listen to the selection, not to the current row: screen readers select a row without making it the
     // current one.

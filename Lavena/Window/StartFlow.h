@@ -12,7 +12,7 @@ class AppModel;
 /// them to tell the other people in the call.
 ///
 /// If something is missing, such as the speech model, shows the setup page instead, and calls `openPanel` to
-/// open the main window. Questions appear over `window`, which is null if the user doesn't see it.
+/// open the main window. Questions appear over `window`: the main window, or null if the user doesn't see it.
 namespace StartFlow {
 
 void run(AppModel& model, QWidget* window, const std::function<void()>& openPanel);

@@ -28,7 +28,7 @@ StatusLine::StatusLine(AppModel& model)
       echoCount_(new LineLabel({}, Style::Colour::secondaryText)) {
     auto* line = new QHBoxLayout(this);
     line->setContentsMargins({});
-    line->setSpacing(Style::step(2));
+    line->setSpacing(Style::layoutUnits(2));
     for (QWidget* part :
          std::initializer_list<QWidget*>{symbol_, spinner_, text_, time_, backlogCount_, echoCount_})
         line->addWidget(part);

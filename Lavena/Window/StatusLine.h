@@ -23,8 +23,9 @@ private:
     SymbolLabel* symbol_;
     Spinner* spinner_;
     Label *text_, *time_;
-    Label* backlogCount_; ///< how many utterances wait to be recognised; shrinks if there is no room
-    Label* echoCount_;    ///< how many utterances were left out as echoes; shrinks, too
+    // The next two labels are shortened if there is no room.
+    Label* backlogCount_; ///< how many utterances wait to be recognised
+    Label* echoCount_;    ///< how many utterances were left out as echoes
     QBasicTimer clock_;   ///< runs during a recording, to show how long it has lasted
 };
 

@@ -17,7 +17,7 @@
 namespace lavena {
 
 using Style::Colour;
-using Style::step; // a quarter of a text line's height
+using Style::layoutUnits;
 
 /// The list of utterances, with a row for each. If several people speak in an utterance, its row has a
 /// heading and a text for each of them.
@@ -42,21 +42,22 @@ public:
 protected:
     Row row(std::size_t index) const override {
         const Segment& segment = state_.segments[index];
-        Row row{makeTextDocument(), {step(3.25), step(1.5), step(1), step(1.5)}};
+        Row row{.text = makeTextDocument(),
+                .margins = {layoutUnits(3.25), layoutUnits(1.5), layoutUnits(1), layoutUnits(1.5)}};
         QTextCursor cursor(row.text.get());
         QTextCharFormat caption, body;
         caption.setFont(Style::caption());
         caption.setForeground(
             Style::colour(segment.speaker == Speaker::me ? Colour::accentText : Colour::secondaryText));
         QTextBlockFormat textBlock, captionBlock;
-        textBlock.setTopMargin(step(0.25));
+        textBlock.setTopMargin(layoutUnits(0.25));
         for (const auto& piece : state_.speakers.pieces(segment)) {
             // The speaker's name is on the side where the text begins.
             textBlock.setLayoutDirection(directionOf(toQString(piece.text)));
             captionBlock.setLayoutDirection(textBlock.layoutDirection());
             const bool isFirst = row.clipboardText.isEmpty();
             if (!isFirst) {
-                captionBlock.setTopMargin(step(3));
+                captionBlock.setTopMargin(layoutUnits(3));
                 cursor.insertBlock();
                 row.clipboardText += row.separator;
             }
@@ -71,7 +72,7 @@ protected:
         return row;
     }
     int estimatedHeight(std::size_t index, int width) const override {
-        const int sideMargins = step(4.25), headingAndMargins = step(6.75);
+        const int sideMargins = layoutUnits(4.25), headingAndMargins = layoutUnits(6.75);
         return estimatedTextHeight(state_.segments[index].text.size(), width - sideMargins) +
                headingAndMargins;
     }
@@ -90,8 +91,8 @@ TranscriptView::TranscriptView(AppModel& model)
       utterances_(new Utterances(state())),
       placeholder_(new Label({}, Colour::secondaryText)) {
     auto* header = new QHBoxLayout;
-    header->setContentsMargins(step(3.25), 0, step(2), 0);
-    header->setSpacing(step(0.75));
+    header->setContentsMargins(layoutUnits(3.25), 0, layoutUnits(2), 0);
+    header->setSpacing(layoutUnits(0.75));
     header->addWidget(title_, 1);
     for (SymbolButton* button : {copy_, export_, more_}) header->addWidget(button);
     auto* menu = new QMenu(more_);
@@ -107,18 +108,18 @@ TranscriptView::TranscriptView(AppModel& model)
     jumpButton->setIcon(symbol(Symbol::arrowDownCircleFilled, Colour::accent));
     jumpToLatest_ = new QWidget;
     auto* margins = new QVBoxLayout(jumpToLatest_);
-    margins->setContentsMargins(0, 0, step(4), step(2));
+    margins->setContentsMargins(0, 0, layoutUnits(4), layoutUnits(2));
     margins->addWidget(jumpButton);
     jumpToLatest_->hide();
     placeholder_->setAlignment(Qt::AlignCenter);
-    placeholder_->setContentsMargins(step(4), step(4), step(4), step(4));
+    placeholder_->setContentsMargins(layoutUnits(4), layoutUnits(4), layoutUnits(4), layoutUnits(4));
 
     auto* column = new QVBoxLayout(this);
-    column->setContentsMargins(0, step(2), 0, 0);
-    column->setSpacing(step(1));
+    column->setContentsMargins(0, layoutUnits(2), 0, 0);
+    column->setSpacing(layoutUnits(1));
     column->addLayout(header);
     auto* status = new StatusLine(model);
-    status->setContentsMargins(step(3.25), 0, step(2), 0);
+    status->setContentsMargins(layoutUnits(3.25), 0, layoutUnits(2), 0);
     column->addWidget(status);
     auto* list = new QGridLayout;
     list->addWidget(utterances_, 0, 0);

@@ -58,7 +58,7 @@ private:
     ChatEngine engine_;
     std::string text_;
     std::optional<std::string> errorMessage_;
-    bool hasArrivedInPieces_ = false; ///< whether Claude Code has sent at least a part of `text_` in pieces
+    bool hasArrivedInPieces_ = false; ///< whether Claude Code has sent any piece before the whole answer
     /// Where the message that Claude Code is sending begins in `text_`. Empty between messages. After a lost
     /// connection, Claude Code sends the whole message again, either in pieces or at once in its last event.
     /// The repeated message replaces the part that had arrived.

@@ -69,14 +69,14 @@ void addAccount(CLIProgram& program) {
     }
 }
 
-CLIProgram claudeCode(const Model& model, std::string_view system) {
+CLIProgram claudeCode(const Model& model, std::string_view systemPrompt) {
     CLIProgram program;
     // Claude Code should answer in JSON, piece by piece. It gets no tools, no MCP servers, no commands and
     // few of the user's settings, and it stores no conversation.
     add(program, {"-p", "--output-format", "stream-json", "--verbose", "--include-partial-messages"});
     add(program, {"--tools", "", "--strict-mcp-config", "--disable-slash-commands"});
     add(program, {"--setting-sources", "", "--no-session-persistence"});
-    add(program, {"--system-prompt", std::string(system)});
+    add(program, {"--system-prompt", std::string(systemPrompt)});
     addModel(program, "--model", model);
     // Otherwise Claude Code may choose a mode in which it sends the user's name and folders to its service.
     add(program, {"--permission-mode", "default"});
@@ -123,7 +123,7 @@ CLIProgram codex(const Model& model) {
     const std::string settings = codexSettings();
     // MCP servers give AI programs access to other data, such as the user's mail. Codex calls their read-only
     // tools without asking. It has no switch for all servers, so each one is turned off by name.
-    if (const auto servers = allServersDisabled(settings); !servers.empty())
+    if (const auto servers = valueDisablingAllServers(settings); !servers.empty())
         add(program, {"-c", "mcp_servers=" + servers});
     // The user may have chosen a program that notifies them of answers. Codex passes it the whole
     // conversation as an argument, which all users of the computer can read.
@@ -171,12 +171,12 @@ CLIProgram gemini(const Model& model) {
 
 } // namespace
 
-CLIProgram cliProgram(ChatEngine engine, const Model& model, std::string_view system) {
+CLIProgram cliProgram(ChatEngine engine, const Model& model, std::string_view systemPrompt) {
     switch (engine) {
     case ChatEngine::api:
         break;
     case ChatEngine::claudeCode:
-        return claudeCode(model, system);
+        return claudeCode(model, systemPrompt); // the other programs get the prompt as a part of the input
     case ChatEngine::codex:
         return codex(model);
     case ChatEngine::gemini:

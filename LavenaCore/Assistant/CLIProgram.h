@@ -22,12 +22,13 @@ struct CLIProgram {
 };
 
 /// Returns how to run the engine's program. If the model is blank or missing, the program uses its default.
-/// `system` is the system prompt, which has the assistant's rules. Only Claude Code gets it as an argument;
-/// for other programs, CLIPrompt::render puts it into the input.
+/// The system prompt has the assistant's rules. Only Claude Code gets it as an argument; for other programs,
+/// CLIPrompt::render puts it into the input.
 ///
 /// Some of the user's own settings for the program are passed on. Throws platform::FileError if those for
 /// Codex can't be read.
-CLIProgram cliProgram(ChatEngine engine, const std::optional<std::string>& model, std::string_view system);
+CLIProgram cliProgram(ChatEngine engine, const std::optional<std::string>& model,
+                      std::string_view systemPrompt);
 
 /// Deletes the conversations that a program has stored in the user's home while working in `workFolder`, and
 /// old ones left behind when Lavena crashed. The folder may already be deleted. Never throws.

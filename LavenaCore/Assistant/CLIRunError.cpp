@@ -41,12 +41,12 @@ std::string reasonIn(std::string_view message) {
 
 std::string describe(CLIRunError::Case kind, int status, const std::string& message) {
     switch (kind) {
-    case CLIRunError::Case::notFound:
+    case CLIRunError::Case::notFound: // `message` is the program's file name
         return "nie znaleziono programu " + message;
     case CLIRunError::Case::failed:
         return fmt::format("program zakończył się błędem ({}){}{}", status, message.empty() ? "" : ": ",
                            reasonIn(message));
-    case CLIRunError::Case::answer: // which is an error message
+    case CLIRunError::Case::answer: // the program has answered with an error message
         return "program zgłosił błąd: " + message;
     case CLIRunError::Case::emptyAnswer:
         break;

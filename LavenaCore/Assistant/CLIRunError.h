@@ -12,7 +12,7 @@ public:
     enum class Case {
         notFound,    ///< the program wasn't found; `message` is its file name
         failed,      ///< the program failed; `message` is the end of its standard error
-        answer,      ///< the program ran, but reported an error instead of an answer; it is in `message`
+        answer,      ///< the program answered with an error message, which is in `message`
         emptyAnswer, ///< the program succeeded, but gave no text
     };
     static CLIRunError notFound(std::string program);

@@ -15,8 +15,8 @@ namespace lavena::CLIRunner {
 /// thread with each line of output, without its line feed.
 ///
 /// `searchPath` is the program's variable PATH. Without it, the program gets CLILocator::shellPath(),
-/// followed by this process's own PATH. In front of both comes the program's own folder, unless shellPath()
-/// has it.
+/// followed by this process's own PATH. If shellPath() lacks the program's own folder, that folder comes
+/// first.
 ///
 /// Throws CLIRunError (`failed`), platform::LaunchError, platform::FileError, platform::CancellationError and
 /// LineTooLong, and rethrows the exceptions of `onLine`.

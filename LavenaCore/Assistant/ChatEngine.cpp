@@ -23,7 +23,7 @@ std::optional<ChatEngine> chatEngineWithRawValue(std::string_view text) {
     return std::nullopt;
 }
 
-/// The API has a field for the system prompt, and Claude Code an option.
+/// Not for the API, which has a field for the system prompt, nor for Claude Code, which has an option.
 bool systemInPrompt(ChatEngine engine) { return engine == ChatEngine::codex || engine == ChatEngine::gemini; }
 
 } // namespace lavena

@@ -34,17 +34,17 @@ std::string_view unquoted(std::string_view name) {
 
 } // namespace
 
-std::string allServersDisabled(std::string_view settings) {
+std::string valueDisablingAllServers(std::string_view settings) {
     // The servers' names are in the keys of the settings, which are in TOML. The same server may be written
     // as "[mcp_servers.mail]", "mcp_servers.mail.url = …" or "mcp_servers = {mail = {url = …}}". So this
     // reads all keys, and notes the names that follow "mcp_servers".
 
     /// The file itself, or a table or array that is open within a value.
     struct Level {
-        char opening = 0;                ///< '{' for an inline table, '[' for an array, 0 for the file
-        Names table = {};                ///< path of the current table, such as mcp_servers, mail
-        Names key = {};                  ///< the names read so far in a key or heading
-        std::optional<Names> value = {}; ///< path of the value that is being read, if any
+        char opening = 0;                    ///< '{' for an inline table, '[' for an array, 0 for the file
+        Names tablePath = {};                ///< path of the current table, such as mcp_servers, mail
+        Names key = {};                      ///< the names read so far in a key or heading
+        std::optional<Names> valuePath = {}; ///< path of the value that is being read, if any
     };
     std::vector<Level> levels(1);
     std::map<std::string_view, std::string_view> servers; // names as written, by name without quotes
@@ -62,29 +62,29 @@ std::string allServersDisabled(std::string_view settings) {
             end = std::min(settings.find('\n', start), settings.size());
         } else if (wordEnd > start) {
             end = wordEnd;
-            if (!level.value) level.key.push_back(settings.substr(start, end - start));
-        } else if (level.value && character == '{') {
-            levels.push_back({.opening = '{', .table = *level.value});
-        } else if (level.value && character == '[') {
+            if (!level.valuePath) level.key.push_back(settings.substr(start, end - start));
+        } else if (level.valuePath && character == '{') {
+            levels.push_back({.opening = '{', .tablePath = *level.valuePath});
+        } else if (level.valuePath && character == '[') {
             // The elements of an array are values with the same path.
-            levels.push_back({.opening = '[', .value = level.value});
+            levels.push_back({.opening = '[', .valuePath = level.valuePath});
         } else if (levels.size() > 1 && (character == '}' || character == ']')) {
             levels.pop_back();
         } else if (character == ']' && !level.key.empty()) {
             // A heading such as "[mcp_servers.mail]" ends.
-            level.table = std::exchange(level.key, {});
-            addServerIn(level.table);
+            level.tablePath = std::exchange(level.key, {});
+            addServerIn(level.tablePath);
         } else if (character == '[') {
             // A heading begins.
-            level.table.clear();
+            level.tablePath.clear();
         } else if (character == '=') {
-            level.value = level.table;
-            level.value->insert(level.value->end(), level.key.begin(), level.key.end());
-            addServerIn(*level.value);
+            level.valuePath = level.tablePath;
+            level.valuePath->insert(level.valuePath->end(), level.key.begin(), level.key.end());
+            addServerIn(*level.valuePath);
         } else if ((level.opening == 0 && character == '\n') || (level.opening == '{' && character == ',')) {
             // The value ends, and the next key begins.
             level.key.clear();
-            level.value.reset();
+            level.valuePath.reset();
         }
     }
     std::string disabled;

@@ -26,7 +26,7 @@ struct TranscribedUtterance {
 ///
 /// The others' words may be recognised later than their echo, so the user's utterances are held for a few
 /// seconds. `now` is the time in seconds from the start of the meeting. But while earlier speech still waits
-/// to be recognised, the caller must not let it grow, or utterances would be released too early.
+/// to be recognised, the caller must not let `now` grow, or utterances would be released too early.
 class EchoSuppressor {
 public:
     double holdSeconds = 4; ///< how long the user's utterances are held after their end

@@ -20,9 +20,9 @@ constexpr float usualVoice = 0.01f;
 /// 4 kHz.
 constexpr std::size_t shortestPeriod = 10, longestPeriod = 57;
 
-/// Returns whether the frame at that position has a pitch. It has one if the sound resembles itself one
-/// vibration earlier, but not at every shorter distance, as a rumble does. Keyboards, breath, fans and most
-/// creaks have no pitch.
+/// Returns whether the frame at that position has a pitch: the sound resembles itself one vibration earlier,
+/// but differs from itself at some shorter distance. A rumble doesn't differ there. Keyboards, breath, fans
+/// and most creaks have no pitch either.
 bool isVoiced(std::span<const float> wave, std::size_t at, std::size_t frameSize) {
     constexpr float differentBelow = 0.5f, alikeAbove = 0.7f; // correlations
     bool hasDiffered = false;
@@ -83,7 +83,8 @@ std::optional<Utterance> QuietSpeechDetector::feed(std::span<const float> sample
     for (Utterance& utterance : completed) {
         const float thresholdBefore = minThreshold();
         updateEvidence(utterance);
-        if (minThreshold() < thresholdBefore) tooQuiet = std::move(utterance);
+        const bool provesQuietMicrophone = minThreshold() < thresholdBefore;
+        if (provesQuietMicrophone) tooQuiet = std::move(utterance);
     }
     // If no utterance is open, count the samples from here.
     if (sensitiveSegmenter_.completedUntil() == sensitiveSegmenter_.position())
@@ -130,8 +131,8 @@ float QuietSpeechDetector::gain(std::span<const float> recording) {
     // with a voice, it is quieter than `quietVoice`, and in another fifth, it is louder than `loudVoice`.
     const float quietVoice = voiceLevels[voiceLevels.size() / 5];
     const float loudVoice = voiceLevels[voiceLevels.size() * 4 / 5];
-    // The loud voices decide how far the sound can be amplified. But the quiet voices must at least reach the
-    // usual level, and needn't get louder than clear.
+    // The loud voices decide how far the sound can be amplified. But the quiet voices must at least reach
+    // `usualVoice`, and needn't get louder than `clearVoice`.
     const float minGain = usualVoice / quietVoice, maxGain = clearVoice / quietVoice;
     return std::max(1.0f, std::clamp(loudestVoice / loudVoice, minGain, maxGain));
 }

@@ -18,10 +18,10 @@ public:
     /// Takes 16 kHz sound from the microphone. `at` is the position of its first sample; gaps count as
     /// silence. `othersSpeak` tells whether other people in the meeting are speaking at the same time.
     ///
-    /// If an utterance ends in this sound that proves that the microphone is turned down, lowers
+    /// An utterance that ends in this sound may prove that the microphone is turned down. Then lowers
     /// minThreshold() and returns the utterance, because an ordinary segmenter has missed most of it.
     std::optional<Utterance> feed(std::span<const float> samples, std::int64_t at, bool othersSpeak);
-    /// Ends the stream. Returns its last utterance if only that proves that the microphone is turned down.
+    /// Ends the stream. Returns its last utterance under the same condition as feed().
     std::optional<Utterance> flush();
 
     /// Returns the quietest level that can be the user's speech. It is meant for
@@ -44,9 +44,9 @@ private:
     std::size_t openUtteranceSamples_ = 0; ///< how many samples the unfinished utterance has so far
     std::size_t samplesWithOthers_ = 0;    ///< how many of these were recorded while other people spoke
 
-    /// Each quiet sentence of the user adds 2 to the evidence, and anything doubtful takes 1 away. With
-    /// `enoughEvidence`, the microphone counts as turned down. With `nearlyEnough`, as at the beginning, a
-    /// single quiet sentence suffices.
+    /// The evidence that the microphone is turned down. Each quiet sentence of the user adds 2, and noise or
+    /// a voice while others speak can take 1 away. From `enoughEvidence` on, the microphone counts as turned
+    /// down. With `nearlyEnough`, as at the beginning, a single quiet sentence suffices.
     static constexpr int evidenceOfSentence = 2, enoughEvidence = 4;
     static constexpr int nearlyEnough = enoughEvidence - evidenceOfSentence;
     int evidence_ = nearlyEnough;

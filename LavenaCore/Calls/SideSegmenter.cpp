@@ -22,19 +22,20 @@ std::vector<Utterance> SideSegmenter::feed(std::span<const float> samples, std::
         utteranceBounds_.emplace_back(utterance.startSample, endOf(utterance));
     if (side_ == Speaker::others) return completed;
 
-    if (isNewMicrophone) {
+    if (isNewMicrophone) { // adds what `segmenter_` has missed from the previous microphone
         addMissedParts(quietSpeech_.flush(), completed);
         quietSpeech_ = {};
     }
     if (const auto quietUtterance = quietSpeech_.feed(samples, at, othersSpeak)) {
-        // `segmenter_` takes the user's voice for noise, so the sensitive segmenter replaces it. But if
-        // `segmenter_` has an open utterance that began earlier, that may have words from the previous
-        // microphone, and nothing is replaced.
-        const bool hasEarlierUtterance = completedUntil() < quietUtterance->startSample;
+        // `segmenter_` takes the user's voice for noise, so a copy of the sensitive segmenter replaces it.
+        // But if an utterance that began before the quiet one is still open in `segmenter_`, nothing is
+        // replaced: words from the previous microphone could be lost.
+        const std::int64_t openUtteranceStart = completedUntil(); // position() if no utterance is open
+        const bool hasEarlierUtterance = openUtteranceStart < quietUtterance->startSample;
         if (!hasEarlierUtterance) segmenter_ = quietSpeech_.sensitiveSegmenter();
         addMissedParts(quietUtterance, completed);
-        // The beginning of the sensitive segmenter's open utterance may have been returned before. Then end
-        // the utterance here, and add only the rest.
+        // The open utterance of the new `segmenter_` may begin with speech that the old one has returned.
+        // Then end the utterance here, and add only the rest.
         const bool isPartlyReturned = completedUntil() < lastUtteranceEnd();
         if (isPartlyReturned) addMissedParts(segmenter_.flush(), completed);
     }
@@ -57,8 +58,8 @@ std::vector<Utterance> SideSegmenter::flush() {
     return last;
 }
 
-/// Adds only parts with speech. `segmenter_` has missed what is neither within `utteranceBounds_` nor in its
-/// open utterance.
+/// Adds the parts with speech that are neither within `utteranceBounds_`, and so returned already, nor in the
+/// open utterance of `segmenter_`, which will be returned later.
 void SideSegmenter::addMissedParts(const std::optional<Utterance>& quietUtterance,
                                    std::vector<Utterance>& completed) const {
     if (!quietUtterance) return;

@@ -31,8 +31,8 @@ public:
     /// sample; gaps count as silence. If the microphone turns out to be too quiet, the result includes speech
     /// that was missed before.
     ///
-    /// For the microphone, `othersSpeak` tells whether the other people in the meeting are speaking now, and
-    /// `isNewMicrophone` whether the microphone has just been opened. Both are ignored for the others' side.
+    /// `othersSpeak` tells whether the other people in the meeting are speaking now, and `isNewMicrophone`
+    /// whether the microphone has just been opened. Only the user's side needs these two flags.
     std::vector<Utterance> feed(std::span<const float> samples, std::int64_t at, bool othersSpeak,
                                 bool isNewMicrophone);
     /// Ends the stream and returns the speech that hasn't been returned yet.

@@ -26,8 +26,8 @@ std::vector<Utterance> SpeechSegmenter::advanceSilence(std::int64_t count) {
     std::vector<Utterance> completed;
     if (count < 1) return completed;
     if (inSpeech_) {
-        // This much silence ends the utterance, and becomes part of it like any other silence. Its first and
-        // last frame may be only partly silent, so there are two more.
+        // This much silence ends the utterance, and becomes part of it like any other silence. The first
+        // frame may still have sound, and the last may stay incomplete, so two frames are added.
         const auto toClose =
             std::int64_t(config_.silenceToClose * config_.sampleRate) + 2 * std::int64_t(frameSize_);
         const std::vector<float> silence(std::size_t(std::min(count, toClose)));
@@ -119,8 +119,8 @@ Utterance SpeechSegmenter::split() {
     Utterance utterance{openUtteranceStart_, {openUtterance_.begin(), next}};
     openUtteranceStart_ += next - openUtterance_.begin();
     openUtterance_.erase(openUtterance_.begin(), next);
-    // The last word before a silence may be short. So the rest gets all but one of the speech frames that an
-    // utterance needs, and a single frame of its own is enough.
+    // The rest may have only one short word, less speech than an utterance needs. So the counter starts one
+    // below the needed number, and a single frame of speech in the rest is enough.
     const int neededFrames = int(std::ceil(config_.minSpeech / config_.frameDuration));
     const int ownSpeechFrames = std::max(0, int(restSize / frameSize_) - silenceFrames_);
     speechFrames_ = neededFrames - 1 + ownSpeechFrames;

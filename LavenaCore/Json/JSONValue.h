@@ -28,7 +28,7 @@ public:
 
     JSONValue() = default; ///< null
     JSONValue(std::nullptr_t) {}
-    template<std::same_as<bool> Boolean> ///< takes only bool, or pointers would convert to true
+    template<std::same_as<bool> Boolean> ///< only for bool; otherwise, pointers would convert to true
     JSONValue(Boolean value) : value_(value) {}
     template<class Number>
     requires((std::integral<Number> || std::floating_point<Number>)&&!std::same_as<Number, bool> &&

@@ -230,7 +230,7 @@ const std::vector<std::string>& LavenaSettings::menuBarIcons() {
     return icons;
 }
 
-// The other icons always keep their shape. During a recording they change their colour, or get a mark.
+// These icons can change their shape during a recording. All others change their colour, or get a mark.
 const std::set<std::string, std::less<>>& LavenaSettings::shapeIcons() {
     static const std::set<std::string, std::less<>> icons{"note", "noteGrey", "line",    "dots",
                                                           "ring", "moon",     "diamond", "plus"};
@@ -243,7 +243,7 @@ const std::vector<std::string>& LavenaSettings::shapeIndicators() {
     return indicators;
 }
 
-// How it shows in all other icons
+// How a recording shows in an icon that isn't in `shapeIcons`
 const std::vector<std::string>& LavenaSettings::indicators() {
     static const std::vector<std::string> indicators{"tint", "triangle", "dot"};
     return indicators;

@@ -62,7 +62,8 @@ struct LavenaSettings {
     std::optional<std::string> vocabularyPrompt() const; ///< the terms of `vocabulary`, separated by commas
     ChatEngine engine() const; ///< the service or program that answers questions about a meeting
     std::vector<ChatEngine> availableEngines() const;
-    /// Returns how the tray icon shows a recording: like `recordingIndicator`, if the icon can be drawn so.
+    /// Returns how the tray icon shows a recording: `recordingIndicator` if the icon has this choice,
+    /// otherwise "shape" or "tint".
     std::string effectiveIndicator() const;
     /// Changes the icon, and also `recordingIndicator` if the new icon shows recordings in another way.
     void selectMenuBarIcon(std::string_view icon);

@@ -46,7 +46,7 @@ std::optional<int> MeetingSpeakers::speaker(double from, double to) const {
     if (!(from < to)) return std::nullopt;
     const auto firstLater = std::partition_point(turns.begin(), turns.end(),
                                                  [to](const SpeakerTurn& turn) { return turn.start < to; });
-    // Add up how long each speaker talks. Go back from the latest turn, because only some turns are examined.
+    // Add up how long each speaker talks, going back from the latest turn for at most `maxExaminedTurns`.
     const auto count = std::min(maxExaminedTurns, static_cast<std::size_t>(firstLater - turns.begin()));
     std::map<int, double> seconds;
     for (auto turn = firstLater; turn != firstLater - static_cast<std::ptrdiff_t>(count);) {

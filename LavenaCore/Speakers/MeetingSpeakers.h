@@ -14,7 +14,7 @@
 
 namespace lavena {
 
-/// Which of the other people in a meeting speaks when, as far as that is known.
+/// Who speaks when in a meeting, apart from the user, as far as that is known.
 struct MeetingSpeakers {
     std::vector<SpeakerTurn> turns; ///< sorted by start
     double coveredUntil = 0;        ///< seconds of the meeting whose speakers are known

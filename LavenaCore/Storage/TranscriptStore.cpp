@@ -13,8 +13,8 @@ namespace lavena {
 namespace {
 
 /// Creates all missing tables, which also upgrades older files to version 2. It does so in a single
-/// transaction, so that other programs find either all tables or none. The first two settings come before the
-/// transaction, because they have no effect inside one.
+/// transaction, so that other programs find either all tables or none. The settings come before the
+/// transaction, because the first two have no effect inside one.
 constexpr const char* schema = R"(
 PRAGMA journal_mode=WAL;
 PRAGMA foreign_keys=ON;
@@ -173,7 +173,8 @@ TranscriptStore::~TranscriptStore() = default;
 bool TranscriptStore::exists(const platform::Path& path) {
     // Only the first change to a new database uses a rollback journal ("-journal"); later ones use another
     // kind ("-wal"). So if there is such a journal, another program is just creating the database, or was
-    // killed while doing so. Only a writer can wait for that program, or undo its changes.
+    // killed while doing so. `false` then makes the caller open the database for writing, because only a
+    // writer can wait for that program, or undo its changes.
     if (!platform::files::exists(path) || platform::files::exists(path.string() + "-journal")) return false;
     constexpr bool readOnly = true;
     Database database(path, readOnly);
@@ -183,7 +184,7 @@ bool TranscriptStore::exists(const platform::Path& path) {
 /// Locks the database for one operation, until the returned lock is destroyed.
 std::unique_lock<std::mutex> TranscriptStore::lock() {
     std::unique_lock guard(database_->mutex);
-    database_->reopenIfImmutable();
+    database_->reopenIfImmutable(); // otherwise, other programs' changes might not be seen
     return guard;
 }
 

@@ -89,9 +89,9 @@ public:
     bool setSpeakerNames(std::int64_t meetingId, const std::map<int, std::optional<std::string>>& names);
     std::map<int, std::string> speakerNames(std::int64_t meetingId);
 
-    /// Returns the meeting's speakers, and the times of all words, by which segments are divided between
-    /// speakers. With `onlySegments`, returns only the words of these segments, which is faster. Never
-    /// throws: a failed read is logged, and the meeting appears to have no speakers.
+    /// Returns the meeting's speakers, and the times of all words. The times tell who said which part of a
+    /// segment. With `onlySegments`, returns only the words of these segments, which is faster. Never throws:
+    /// a failed read is logged, and the meeting appears to have no speakers.
     MeetingSpeakers speakers(std::int64_t meetingId, const std::vector<Segment>* onlySegments = nullptr);
     /// Returns the same as speakers(), but throws if the read fails. Meant for transcript files, which would
     /// otherwise lose the speakers' names.

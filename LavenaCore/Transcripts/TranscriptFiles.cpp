@@ -108,7 +108,8 @@ std::optional<platform::Path> write(std::string_view text, const platform::Path&
     files::removeStaleTemporaryFiles(file.parent_path());
     bool isWritten = false;
     const platform::Path written = withPortableNameIfRefused(file, [&](const platform::Path& target) {
-        isWritten = files::write(target, text, [&] { return files::readIfPresent(target) == before; });
+        const auto isUnchanged = [&] { return files::readIfPresent(target) == before; };
+        isWritten = files::write(target, text, isUnchanged);
     });
     return isWritten ? std::optional(written) : std::nullopt;
 }

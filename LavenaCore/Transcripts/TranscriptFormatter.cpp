@@ -71,7 +71,7 @@ std::string TranscriptFormatter::markdown(const Meeting& meeting,
     return text;
 }
 
-bool TranscriptFormatter::lacksEnd(std::string_view markdown) {
+bool TranscriptFormatter::lacksMeetingEnd(std::string_view markdown) {
     const std::string_view head = markdown.substr(0, markdown.find("\n## "));
     const auto has = [head](const Text& label) {
         return std::ranges::any_of(allLanguages, [&](Language language) {

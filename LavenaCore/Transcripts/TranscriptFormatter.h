@@ -32,7 +32,7 @@ struct TranscriptFormatter {
     std::string markdown(const Meeting& meeting, const std::vector<Segment>& segments) const;
     /// Returns whether a text from `markdown()` was written before the meeting ended. Such a text has no end
     /// time. It may be in any language.
-    static bool lacksEnd(std::string_view markdown);
+    static bool lacksMeetingEnd(std::string_view markdown);
 };
 
 } // namespace lavena

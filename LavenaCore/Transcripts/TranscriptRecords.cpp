@@ -12,22 +12,23 @@ namespace {
 
 using platform::Json;
 
-constexpr std::size_t maxRecords = 500; // the window doesn't list more meetings
+constexpr std::size_t maxRecords = 500;               // the window doesn't list more meetings
+constexpr const char* lacksMeetingEndKey = "isBegun"; // what existing files call `lacksMeetingEnd`
 
 /// Returns the record as it is stored. The file of a long meeting is written hundreds of times. Once it is
 /// finished, only the digest of its last version is kept. But the record that was changed last keeps all
 /// digests, because an editor may still have an earlier version open.
 Json toJson(const TranscriptRecord& record, bool isLatest) {
-    std::vector<std::string> versions = record.versions;
-    if (!record.isUnfinished && !isLatest && !versions.empty()) versions = {versions.back()};
+    std::vector<std::string> digests = record.versionDigests;
+    if (!record.isUnfinished && !isLatest && !digests.empty()) digests = {digests.back()};
     return Json::object({
         {"meetingId", record.meetingId},
         {"startSeconds", record.startSeconds},
         {"offsetSeconds", record.offsetSeconds},
         {"isUnfinished", record.isUnfinished},
         {"file", record.file.string()},
-        {"versions", versions},
-        {"isBegun", record.lacksEnd}, // older files have this name, too
+        {"versions", digests},
+        {lacksMeetingEndKey, record.lacksMeetingEnd},
     });
 }
 
@@ -38,8 +39,8 @@ TranscriptRecord recordFromJson(const Json& json) {
             .offsetSeconds = record.required<int>("offsetSeconds"),
             .isUnfinished = record.required<bool>("isUnfinished"),
             .file = record.required<std::string>("file"),
-            .versions = record.required<std::vector<std::string>>("versions"),
-            .lacksEnd = record.valueOr("isBegun", false)};
+            .versionDigests = record.required<std::vector<std::string>>("versions"),
+            .lacksMeetingEnd = record.valueOr(lacksMeetingEndKey, false)};
 }
 
 std::vector<TranscriptRecord> read(const platform::Path& file) {
@@ -72,9 +73,10 @@ void TranscriptRecords::set(const TranscriptRecord& record) {
 bool TranscriptRecords::markFileNeeded(const Meeting& meeting) {
     const std::lock_guard lock(mutex_);
     TranscriptRecord record = recordOf(meeting);
-    record.isUnfinished = record.lacksEnd = true;
+    record.isUnfinished = record.lacksMeetingEnd = true;
     store(record);
-    // If the disk is full, only the record in memory is marked.
+    // Only a full disk is reported, because the caller can wait for space. After any other failure, the
+    // record in memory must do.
     const bool isDiskFull = failure_ == platform::FileError::Case::noSpace;
     return !isDiskFull;
 }
@@ -109,7 +111,7 @@ TranscriptRecord TranscriptRecords::recordOf(const Meeting& meeting) const {
     TranscriptRecord record{meeting.id,
                             platform::numbers::truncated(meeting.startedAt.secondsSince1970).value_or(0),
                             platform::calendar::local(meeting.startedAt).offsetSeconds};
-    record.lacksEnd = meeting.isOngoing();
+    record.lacksMeetingEnd = meeting.isOngoing();
     const auto stored = std::ranges::find(records_, meeting.id, &TranscriptRecord::meetingId);
     // A record with another start belongs to a meeting from an earlier database.
     if (stored != records_.end() && stored->startSeconds == record.startSeconds) return *stored;

@@ -17,13 +17,13 @@ struct TranscriptRecord {
     /// The start of the meeting, in seconds since 1970. It tells meetings apart if a new database uses the
     /// same ids again.
     std::int64_t startSeconds = 0;
-    int offsetSeconds = 0;             ///< UTC offset of the times in the file, positive to the east
-    bool isUnfinished = false;         ///< the file must still be created, updated or renamed
-    platform::Path file;               ///< last known path; empty until the file is created or found
-    std::vector<std::string> versions; ///< digests of texts written to the file, the latest last
+    int offsetSeconds = 0;                   ///< UTC offset of the times in the file, positive to the east
+    bool isUnfinished = false;               ///< the file must still be created, updated or renamed
+    platform::Path file;                     ///< last known path; empty until the file is created or found
+    std::vector<std::string> versionDigests; ///< of texts written to the file, the latest last
     /// Whether Lavena has still to write the meeting's end to the file. During the meeting, this is true even
     /// if the file has everything that was said so far.
-    bool lacksEnd = false;
+    bool lacksMeetingEnd = false;
 
     /// Returns false if the file was in another folder, or doesn't exist yet.
     bool wasIn(const platform::Path& folder) const { return file == folder / file.filename(); }

@@ -78,7 +78,7 @@ public:
 
     /// Returns how many frames can be copied now: the rest of the inserted silence or, after it, of the
     /// decoded block. If none are left, decodes the next block first. Returns 0 at the end of the audio.
-    std::size_t available() {
+    std::size_t fetchFrames() {
         while (silentFrames_ == 0 && consumed_ == length_ && !atEnd_) {
             if (decodeBlock()) {
                 convertBlock();
@@ -102,9 +102,9 @@ public:
             promisedSeconds = static_cast<double>(stream->duration) * av_q2d(stream->time_base);
         else if (format_->nb_streams == 1)
             promisedSeconds = static_cast<double>(format_->duration) / AV_TIME_BASE;
-        // In a film, the length found so far may be that of the video. The audio's own length is in a tag,
-        // but an excerpt of the film inherits the tag of the whole film. So the shorter of the two lengths
-        // counts.
+        // In a film, `promisedSeconds` may now be the length of the video. The audio's own length is in a
+        // tag, but an excerpt of the film inherits the tag of the whole film. So the shorter of the two
+        // lengths counts.
         const auto* tag = av_dict_get(stream->metadata, "DURATION", nullptr, 0);
         if (std::int64_t tagDuration = 0; tag && av_parse_time(&tagDuration, tag->value, 1) >= 0) {
             const double seconds = static_cast<double>(tagDuration) / AV_TIME_BASE;
@@ -118,7 +118,7 @@ public:
         return reachedSeconds + 1 < promisedSeconds;
     }
 
-    /// Skips frames that have been copied. `count` must not exceed available().
+    /// Skips frames that have been copied. `count` must not exceed what fetchFrames() returned.
     void consume(std::size_t count) {
         if (silentFrames_ > 0)
             silentFrames_ -= count;
@@ -138,7 +138,7 @@ private:
     void open() {
         const AVInputFormat* kind = nullptr;
         av_probe_input_buffer(input_.context(), &kind, path_.c_str(), nullptr, 0, 0);
-        input_.rethrowFailure(); // if a pipe has no writer, the next step would also wait for one
+        input_.rethrowFailure(); // if a pipe has no writer, the next step would wait for one once more
         AVFormatContext* format = avformat_alloc_context();
         format->pb = input_.context();
         // A playlist in a file may refer to other files, but not to the network.
@@ -255,8 +255,8 @@ private:
         const double gap = time - blockEnd_.value_or(start);
         blockEnd_ = time + duration;
         // Some recorders receive several blocks at once and give them nearly the same timestamp. This results
-        // in gaps and overlaps, which cancel each other out in this sum. So a gap only counts as far as sound
-        // is missing in total.
+        // in gaps and overlaps, which cancel each other out in this sum. So a pause is at most as long as the
+        // sum.
         missingSeconds_ += gap;
         const double pause = std::min(gap, missingSeconds_);
         const double minPause = isMemo ? 0.015 : 0.2; // a shorter gap only means that timestamps are inexact
@@ -292,8 +292,8 @@ private:
     std::size_t length_ = 0, consumed_ = 0; ///< frames in samples_, and how many of them are consumed
     std::size_t decoded_ = 0;               ///< frames decoded in total
     std::int64_t packets_ = 0;              ///< packets sent to the decoder
-    double packetEnd_ = 0;                  ///< end of the last packet, in seconds
-    std::optional<double> blockEnd_;        ///< end of the last block, in seconds
+    double packetEnd_ = 0;                  ///< end of the last packet sent to the decoder, in seconds
+    std::optional<double> blockEnd_;        ///< end of the last decoded block, in seconds
     double missingSeconds_ = 0;             ///< seconds by which the timestamps are ahead of the audio
     /// The seconds of silence that may still be inserted, three hours in total. This protects the memory, as
     /// even a tiny file can claim a pause of any length.
@@ -322,7 +322,7 @@ void AVAudioFile::read(AVAudioPCMBuffer& buffer, std::size_t frameCount) {
     std::size_t filled = 0;
     try {
         while (filled < wanted) {
-            const std::size_t count = std::min(decoder_->available(), wanted - filled);
+            const std::size_t count = std::min(decoder_->fetchFrames(), wanted - filled);
             if (count == 0) break;
             for (std::size_t channel = 0; channel < buffer.format().channelCount; ++channel) {
                 std::copy_n(decoder_->channel(channel), count, buffer.floatChannelData(channel) + filled);
@@ -340,7 +340,7 @@ void AVAudioFile::read(AVAudioPCMBuffer& buffer, std::size_t frameCount) {
 void AVAudioFile::skip(std::int64_t frameCount) {
     // Seeking would be faster, but in most codecs it lands a few frames off.
     while (frameCount > 0) {
-        const auto count = std::min(static_cast<std::int64_t>(decoder_->available()), frameCount);
+        const auto count = std::min(static_cast<std::int64_t>(decoder_->fetchFrames()), frameCount);
         if (count == 0) return;
         decoder_->consume(static_cast<std::size_t>(count));
         frameCount -= count;

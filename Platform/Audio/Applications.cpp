@@ -102,8 +102,8 @@ std::optional<Application> applicationOfAppImage(const Path& executable, const A
     return std::nullopt;
 }
 
-/// Finds an application by a name: that of its executable, or that of its package, which is also the name of
-/// its desktop entry.
+/// Finds an application by the name of its executable or its package. The desktop entry of a package has the
+/// package's name.
 std::optional<Application> applicationNamed(const std::string& name,
                                             const std::vector<std::string>& arguments,
                                             const ApplicationLookup& lookUp) {
@@ -124,7 +124,8 @@ std::optional<Application> applicationOfExecutable(const Path& path,
                                                    const ApplicationLookup& lookUp) {
     // A Snap package is in a folder with its name: /snap/name/revision/...
     if (path.string().starts_with("/snap/")) {
-        if (auto application = applicationNamed(*std::next(path.begin(), 2), {}, lookUp)) return application;
+        if (auto application = applicationNamed(*std::next(path.begin(), 2), /*arguments=*/{}, lookUp))
+            return application;
     }
     if (auto application = applicationNamed(path.filename(), arguments, lookUp)) return application;
     // The process of a script runs its interpreter, such as Python. After its name, the first argument that
@@ -133,7 +134,8 @@ std::optional<Application> applicationOfExecutable(const Path& path,
     const auto script = std::find_if(afterName, arguments.end(),
                                      [](const auto& argument) { return !argument.starts_with('-'); });
     if (script != arguments.end() && script->starts_with('/')) {
-        if (auto application = applicationNamed(Path(*script).filename(), {}, lookUp)) return application;
+        if (auto application = applicationNamed(Path(*script).filename(), /*arguments=*/{}, lookUp))
+            return application;
     }
     // If a process hides its path, `path` is only a name. The command line may still begin with the full
     // path.
@@ -162,8 +164,9 @@ Path executableOfProcess(std::int32_t pid) {
 std::optional<Application> applicationOfProcess(std::int32_t pid, const ApplicationLookup& lookUp) {
     const Path process = "/proc/" + std::to_string(pid);
     // A file at the root of a Flatpak sandbox names the package.
-    const auto sandbox = files::readIfPossible(process / "root/.flatpak-info");
-    if (auto application = applicationNamed(valueOf("name", sandbox), {}, lookUp)) return application;
+    const auto packageInfo = files::readIfPossible(process / "root/.flatpak-info");
+    if (auto application = applicationNamed(valueOf("name", packageInfo), /*arguments=*/{}, lookUp))
+        return application;
     std::vector<std::string> arguments;
     std::istringstream words(files::readIfPossible(process / "cmdline"));
     for (std::string word; std::getline(words, word, '\0');) arguments.push_back(word);

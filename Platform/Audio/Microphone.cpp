@@ -171,7 +171,7 @@ struct MicrophoneObserver::State {
         connection.abortWaits();
     }
 
-    /// The microphone and its server. A recording is lost as soon as either changes.
+    /// The microphone and its server. If either changes, a recording must be started again.
     struct Selection {
         std::shared_ptr<SoundServer> server;
         std::optional<std::uint32_t> device;

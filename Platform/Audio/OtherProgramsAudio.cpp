@@ -64,7 +64,7 @@ public:
     /// headset to the loudspeakers, for example.
     bool isStalled(const Playback& now) const {
         const bool hasMoved = !pa_channel_map_equal(&now.outputChannels, &outputChannels_);
-        // If the program has moved back since, only the missing samples show that the recording has stalled.
+        // After a move to another output and back, only the missing samples show that it has stalled.
         return hasMoved || (now.mustDeliverSamples && isIdle());
     }
     /// Returns whether no samples have arrived for a second.
@@ -94,7 +94,7 @@ public:
         std::vector<float> mono(recorded_.size() / channels_), converted;
         for (std::size_t i = 0; i < mono.size() * channels_; ++i) mono[i / channels_] += recorded_[i];
         for (float& sample : mono) sample *= gain_ / static_cast<float>(channels_);
-        // The next samples will have been recorded at the program's new volume, which the new gain undoes.
+        // From now on, samples are recorded at the program's new volume, so they need the new gain.
         if (*recordedUntil_ > gainChangedAt_ + volumeChangeSeconds) gain_ = nextGain_;
         converter_.convert(mono, rate_, converted);
         track_.add(converted, *recordedUntil_);
@@ -137,7 +137,7 @@ std::map<std::uint32_t, Output> outputsOf(SoundServer& server) {
     server.each<pa_sink_info>(pa_context_get_sink_info_list, [&](const pa_sink_info& sink) {
         const bool hasFlatVolumes = (sink.flags & PA_SINK_FLAT_VOLUME) != 0;
         const bool isPipeWire = std::string_view(sink.driver ? sink.driver : "") == "PipeWire";
-        // With flat volumes, playbacks() raises the full scale from 0 to the volume of the loudest program.
+        // With flat volumes, playbacks() raises `fullScale` from 0 to the volume of the loudest program.
         outputs[sink.index] = {.source = {sink.monitor_source_name, sink.sample_spec, sink.channel_map},
                                .fullScale = hasFlatVolumes ? PA_VOLUME_MUTED : PA_VOLUME_NORM,
                                .hasFlatVolumes = hasFlatVolumes,
@@ -180,7 +180,8 @@ std::map<std::uint32_t, Playback> playbacks(SoundServer& server, std::map<std::u
         Playback& playback = found[index];
         playback.source = output.source;
         playback.outputChannels = output.source.channels;
-        playback.mustDeliverSamples = output.isPipeWire && !isPaused; // on PulseAudio, recordings don't stall
+        // Only PipeWire's recordings can stall. Those of paused programs get no samples anyway.
+        playback.mustDeliverSamples = output.isPipeWire && !isPaused;
         playback.source.channels = playedChannels(channels, output.source.channels);
         playback.source.playbackStream = index;
         const double loudness = pa_sw_volume_to_linear(volume);
@@ -219,7 +220,7 @@ struct OtherProgramsAudio::Capture {
                     AudioError(AudioError::Case::serverLost, "The connection to the sound server was lost."));
                 return;
             }
-            // If the server doesn't answer, the mix waits here, and the missing sound arrives later.
+            // If the server doesn't answer, receive() waits, and the sound of that time arrives later.
             for (auto& [index, recording] : recordings) recording.receive();
             // An idle recording may have stalled, so updateRecordings() looks at it once a second.
             const bool isAnyIdle =
@@ -260,6 +261,7 @@ struct OtherProgramsAudio::Capture {
                                      !existing->second.isStalled(playback);
             if (isRecording) {
                 existing->second.setGain(playback.gain);
+                // A lack of samples that is normal now must not count as a stall later.
                 if (!playback.mustDeliverSamples) existing->second.restartIdleTime();
                 continue;
             }
@@ -299,7 +301,7 @@ struct OtherProgramsAudio::Capture {
     /// A paused recording for each output of PulseAudio, by the index of the output. While nobody records an
     /// output, PulseAudio fetches up to two seconds of sound from a program in advance, and a new recording
     /// would miss them. A paused recording prevents that. If one fails, it isn't retried: retrying wakes the
-    /// output, which counts as another change.
+    /// output, which the server reports as a change, so there would be another retry, and so on for ever.
     ///
     /// PipeWire doesn't need paused recordings. After a restart of PipeWire, they could even make it hang for
     /// all programs.

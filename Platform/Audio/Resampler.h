@@ -15,7 +15,7 @@ namespace platform {
 /// Internal to this folder. Not thread-safe.
 class Resampler {
 public:
-    struct Format { // unlike AVAudioFormat, with the type of the samples
+    struct Format { // unlike AVAudioFormat, also tells the type of the samples
         AVSampleFormat type = AV_SAMPLE_FMT_NONE;
         int rate = 0;
         int channels = 0;

@@ -159,7 +159,8 @@ std::optional<SoundServer::Microphone> SoundServer::microphoneInCall(std::string
     };
     struct Recorder {
         bool plays = false, usesDefault = false;
-        Recording preferred; ///< the program may have left another recording open, of its previous microphone
+        /// The program may have left another recording open, of its previous microphone.
+        Recording preferredRecording;
     };
     std::map<std::string, Recorder> recorders;
     each<pa_source_output_info>(
@@ -177,16 +178,18 @@ std::optional<SoundServer::Microphone> SoundServer::microphoneInCall(std::string
             Recorder& recorder = recorders[name];
             recorder.plays = plays;
             recorder.usesDefault |= stream.source == defaultDevice->index;
-            recorder.preferred = std::max(recorder.preferred, {!stream.corked, stream.index, stream.source});
+            recorder.preferredRecording =
+                std::max(recorder.preferredRecording, {!stream.corked, stream.index, stream.source});
         });
     // Chooses the program by these criteria, the most important one first.
     const auto call = std::ranges::max_element(recorders, {}, [&](const auto& each) {
         const auto& [name, recorder] = each;
-        return std::tuple(recorder.plays, name == programInCall, recorder.usesDefault, recorder.preferred);
+        return std::tuple(recorder.plays, name == programInCall, recorder.usesDefault,
+                          recorder.preferredRecording);
     });
     if (call == recorders.end()) return defaultDevice;
     programInCall = call->first;
-    return *find(call->second.preferred.microphone);
+    return *find(call->second.preferredRecording.microphone);
 }
 
 bool SoundServer::isLevelMeter(const pa_source_output_info& stream) {

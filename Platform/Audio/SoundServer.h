@@ -45,9 +45,10 @@ public:
     /// of objects changes. The mask consists of bits of pa_subscription_mask_t.
     void observe(int subscriptionMask, std::function<void()> onChange);
 
-    /// A function of the sound server's library that requests a list, and the callback that gets each object.
+    /// The callback that gets each object of a list.
     template<class Info>
     using ListCallback = void (*)(pa_context*, const Info*, int end, void* userdata);
+    /// A function of the sound server's library that requests a list.
     template<class Info>
     using ListRequest = pa_operation* (*)(pa_context*, ListCallback<Info>, void* userdata);
     /// Passes every object of a kind to the visitor, as in each<pa_sink_info>(pa_context_get_sink_info_list,
@@ -145,7 +146,7 @@ public:
         /// If the source is a monitor, records only this playback stream instead of everything that is
         /// played.
         std::uint32_t playbackStream = PA_INVALID_INDEX;
-        bool isPaused = false; ///< whether it begins paused
+        bool isPaused = false; ///< whether the recording begins paused
     };
     SoundStream(std::shared_ptr<SoundServer> server, const char* title, const Source& source);
     ~SoundStream();

@@ -19,12 +19,12 @@ void SoundTrack::add(std::span<const float> samples, double samplesEnd) {
         return;
     }
     if (gap > tolerance || !isContinuous_) {
-        // Fills a gap with silence. If the samples overlap with the track, they follow it nevertheless, and
-        // so are late.
+        // Fills a gap with silence. If the samples overlap with the track, they follow it nevertheless, so
+        // they are late: `secondsEarly_` is negative.
         pending_.resize(pending_.size() + static_cast<std::size_t>(std::max(0.0, gap) * sampleRate));
         secondsEarly_ = std::min(0.0, gap);
     } else {
-        secondsEarly_ += (gap - secondsEarly_) / 32; // a moving average, as the times are inexact
+        secondsEarly_ += (gap - secondsEarly_) / 32; // averages about 32 gaps, as the times are inexact
     }
     pending_.insert(pending_.end(), samples.begin(), samples.end());
     isContinuous_ = true;
@@ -44,7 +44,8 @@ void SoundTrack::mixInto(std::span<float> mix) {
     if (secondsEarly_ > 0.01 && isContinuous_) --used;           // repeats the last sample
     if (secondsEarly_ < -0.01 && used < pending_.size()) ++used; // drops the next one
     // If samples came with a wrong time, the track may be late by more than 0.1 s. It catches up in the next
-    // pause, by dropping samples that are nearly silent. As there may be many, they are counted here.
+    // pause, by dropping samples that are nearly silent. Corrects `secondsEarly_` for each of them, as add()
+    // would notice so many too slowly.
     for (; secondsEarly_ < -0.1 && used < pending_.size() && std::abs(pending_[used]) < 0.001f; ++used)
         secondsEarly_ += 1 / sampleRate;
     pending_.erase(pending_.begin(), pending_.begin() + static_cast<std::ptrdiff_t>(used));

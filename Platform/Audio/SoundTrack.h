@@ -28,10 +28,11 @@ private:
     double trackEnd() const { return mixedUntil_ + static_cast<double>(pending_.size()) / sampleRate; }
 
     std::vector<float> pending_; ///< starts at the time `mixedUntil_`
-    double mixedUntil_, completeUntil_;
+    double mixedUntil_;
+    double completeUntil_;      ///< all samples up to this time have been added
     bool isContinuous_ = false; ///< the next samples directly follow `pending_`, unless their time is far off
-    /// By how much samples are mixed too early, compared with their given times, on average. Negative if they
-    /// are late.
+    /// How long before their given times the samples are heard in the mix, on average. Negative if they are
+    /// late.
     double secondsEarly_ = 0;
 };
 

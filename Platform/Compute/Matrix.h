@@ -62,12 +62,12 @@ private:
     std::vector<T> values_;
 };
 
-/// Returns a times the transpose of b: entry (i, j) is the dot product of row i of a and row j of b. Throws
-/// std::invalid_argument if their rows differ in length.
+/// Returns `a` times the transpose of `b`: entry (i, j) is the dot product of row i of `a` and row j of `b`.
+/// Throws std::invalid_argument if their rows differ in length.
 Matrix<double> multiplyByTransposed(const Matrix<double>& a, const Matrix<double>& b);
 
-/// Returns the transpose of a, times b: entry (i, j) is the dot product of column i of a and column j of b.
-/// Throws std::invalid_argument if their columns differ in length.
+/// Returns the transpose of `a`, times `b`: entry (i, j) is the dot product of column i of `a` and column j
+/// of `b`. Throws std::invalid_argument if their columns differ in length.
 Matrix<double> multiplyTransposedBy(const Matrix<double>& a, const Matrix<double>& b);
 
 } // namespace platform

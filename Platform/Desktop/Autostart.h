@@ -37,7 +37,7 @@ private:
     Path autostartFile() const; ///< exists only if autostart is on, or has been on
 
     const Path program_;
-    const std::string fileName_;
+    const std::string fileName_; ///< of the menu entry and of the autostart file
     const std::vector<std::string> arguments_;
 };
 

@@ -49,12 +49,12 @@ bool hasFileDialog(double limitSeconds) {
         GioLoop loop;
         const auto connection = loop.sharedConnection();
         // Reads any setting, only to see whether the service answers.
-        const auto result = loop.wait(limitSeconds, [&](auto... cancellableCallbackAndData) {
+        const auto result = loop.wait(limitSeconds, [&](auto... asyncArguments) {
             g_dbus_connection_call(connection.get(), "org.freedesktop.portal.Desktop",
                                    "/org/freedesktop/portal/desktop", "org.freedesktop.portal.Settings",
                                    "Read",
                                    g_variant_new("(ss)", "org.freedesktop.appearance", "color-scheme"),
-                                   nullptr, G_DBUS_CALL_FLAGS_NONE, G_MAXINT, cancellableCallbackAndData...);
+                                   nullptr, G_DBUS_CALL_FLAGS_NONE, G_MAXINT, asyncArguments...);
         });
         return bool(Variant(g_dbus_connection_call_finish(connection.get(), result.get(), nullptr)));
     } catch (const DesktopError&) {

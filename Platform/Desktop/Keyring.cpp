@@ -51,9 +51,8 @@ public:
           connection_(loop_.sharedConnection()),
           attributes_(secret_attributes_build(&schema, "service", name.service.c_str(), "account",
                                               name.account.c_str(), nullptr)) {
-        const auto result = wait(desktop::serviceTimeoutSeconds, [](auto... cancellableCallbackAndData) {
-            secret_service_open(SECRET_TYPE_SERVICE, nullptr, SECRET_SERVICE_OPEN_SESSION,
-                                cancellableCallbackAndData...);
+        const auto result = wait(desktop::serviceTimeoutSeconds, [](auto... asyncArguments) {
+            secret_service_open(SECRET_TYPE_SERVICE, nullptr, SECRET_SERVICE_OPEN_SESSION, asyncArguments...);
         });
         Failure failure;
         service_.reset(secret_service_open_finish(result.get(), failure.out()));
@@ -61,9 +60,9 @@ public:
     }
 
     std::vector<Object<SecretItem>> search() {
-        const auto result = wait(desktop::serviceTimeoutSeconds, [&](auto... cancellableCallbackAndData) {
+        const auto result = wait(desktop::serviceTimeoutSeconds, [&](auto... asyncArguments) {
             secret_service_search(service_.get(), &schema, attributes_.get(), SECRET_SEARCH_ALL,
-                                  cancellableCallbackAndData...);
+                                  asyncArguments...);
         });
         Failure failure;
         GList* list = secret_service_search_finish(service_.get(), result.get(), failure.out());
@@ -81,8 +80,8 @@ public:
             if (secret_item_get_locked(item.get())) locked = g_list_prepend(locked, item.get());
         if (!locked) return;
         const std::unique_ptr<GList, desktop::Release<g_list_free>> owner(locked);
-        const auto result = wait(promptSeconds, [&](auto... cancellableCallbackAndData) {
-            secret_service_unlock(service_.get(), locked, cancellableCallbackAndData...);
+        const auto result = wait(promptSeconds, [&](auto... asyncArguments) {
+            secret_service_unlock(service_.get(), locked, asyncArguments...);
         });
         Failure failure;
         const int unlocked =
@@ -92,8 +91,8 @@ public:
     }
 
     std::string read(SecretItem* item) {
-        const auto result = wait(desktop::serviceTimeoutSeconds, [&](auto... cancellableCallbackAndData) {
-            secret_item_load_secret(item, cancellableCallbackAndData...);
+        const auto result = wait(desktop::serviceTimeoutSeconds, [&](auto... asyncArguments) {
+            secret_item_load_secret(item, asyncArguments...);
         });
         Failure failure;
         if (!secret_item_load_secret_finish(item, result.get(), failure.out())) fail(failure);
@@ -105,18 +104,17 @@ public:
     }
 
     void remove(SecretItem* item) {
-        const auto result = wait(promptSeconds, [&](auto... cancellableCallbackAndData) {
-            secret_item_delete(item, cancellableCallbackAndData...);
-        });
+        const auto result =
+            wait(promptSeconds, [&](auto... asyncArguments) { secret_item_delete(item, asyncArguments...); });
         Failure failure;
         if (!secret_item_delete_finish(item, result.get(), failure.out())) fail(failure);
     }
 
     void store(std::string_view secret) {
         const Value value(secret_value_new(secret.data(), gssize(secret.size()), "text/plain"));
-        const auto result = wait(storeTimeoutSeconds(), [&](auto... cancellableCallbackAndData) {
+        const auto result = wait(storeTimeoutSeconds(), [&](auto... asyncArguments) {
             secret_service_store(service_.get(), &schema, attributes_.get(), SECRET_COLLECTION_DEFAULT,
-                                 name_.service.c_str(), value.get(), cancellableCallbackAndData...);
+                                 name_.service.c_str(), value.get(), asyncArguments...);
         });
         Failure failure;
         if (!secret_service_store_finish(service_.get(), result.get(), failure.out())) fail(failure);
@@ -136,9 +134,9 @@ private:
     /// Returns how long storing may take. If the default collection is locked or doesn't exist yet, the user
     /// is asked for a password, so allow more time.
     double storeTimeoutSeconds() {
-        const auto result = wait(desktop::serviceTimeoutSeconds, [&](auto... cancellableCallbackAndData) {
+        const auto result = wait(desktop::serviceTimeoutSeconds, [&](auto... asyncArguments) {
             secret_collection_for_alias(service_.get(), SECRET_COLLECTION_DEFAULT, SECRET_COLLECTION_NONE,
-                                        cancellableCallbackAndData...);
+                                        asyncArguments...);
         });
         Failure failure;
         const Object<SecretCollection> collection(

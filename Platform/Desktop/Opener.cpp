@@ -34,8 +34,8 @@ void launch(const std::string& uri) {
     } catch (const DesktopError&) {
         // Most programs can be started without a bus, too.
     }
-    const auto result = loop.wait(desktop::serviceTimeoutSeconds, [&](auto... cancellableCallbackAndData) {
-        g_app_info_launch_default_for_uri_async(uri.c_str(), nullptr, cancellableCallbackAndData...);
+    const auto result = loop.wait(desktop::serviceTimeoutSeconds, [&](auto... asyncArguments) {
+        g_app_info_launch_default_for_uri_async(uri.c_str(), nullptr, asyncArguments...);
     });
     Failure failure;
     if (!g_app_info_launch_default_for_uri_finish(result.get(), failure.out()))
@@ -64,11 +64,11 @@ void SessionOpener::show(const Path& fileOrFolder) {
         desktop::GioLoop loop;
         const auto connection = loop.sharedConnection();
         const char* uris[] = {uri.c_str(), nullptr};
-        const auto result = loop.wait(fileManagerSeconds, [&](auto... cancellableCallbackAndData) {
+        const auto result = loop.wait(fileManagerSeconds, [&](auto... asyncArguments) {
             g_dbus_connection_call(connection.get(), "org.freedesktop.FileManager1",
                                    "/org/freedesktop/FileManager1", "org.freedesktop.FileManager1",
                                    "ShowItems", g_variant_new("(^ass)", uris, ""), nullptr,
-                                   G_DBUS_CALL_FLAGS_NONE, G_MAXINT, cancellableCallbackAndData...);
+                                   G_DBUS_CALL_FLAGS_NONE, G_MAXINT, asyncArguments...);
         });
         if (Variant(g_dbus_connection_call_finish(connection.get(), result.get(), nullptr))) return;
     } catch (const DesktopError&) {

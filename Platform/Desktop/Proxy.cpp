@@ -25,8 +25,8 @@ std::string desktopProxy(const std::string& url) {
         // The lookup uses the shared connection to the session bus. So this opens it first, with a time
         // limit: the lookup itself would wait forever for a bus that hangs, and couldn't be cancelled.
         const auto bus = loop.sharedConnection();
-        const auto result = loop.wait(serviceTimeoutSeconds, [&](auto... cancellableCallbackAndData) {
-            g_proxy_resolver_lookup_async(settings, url.c_str(), cancellableCallbackAndData...);
+        const auto result = loop.wait(serviceTimeoutSeconds, [&](auto... asyncArguments) {
+            g_proxy_resolver_lookup_async(settings, url.c_str(), asyncArguments...);
         });
         const std::unique_ptr<char*, Release<g_strfreev>> proxies(
             g_proxy_resolver_lookup_finish(settings, result.get(), nullptr));

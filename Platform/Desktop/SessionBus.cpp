@@ -60,8 +60,8 @@ Object<GAsyncResult> GioLoop::wait(double limitSeconds, const Start& start) {
     };
     runUntil(clocks::steadySeconds() + limitSeconds, isCancelled);
     if (!*answer) {
-        // Cancels on this thread, because the operation reports its end on the thread that cancels it. Gives
-        // it a second to do so.
+        // The operation will report its end on the thread that cancels it. That must be this one, which then
+        // waits up to a second for the report.
         g_cancellable_cancel(cancellable.get());
         runUntil(clocks::steadySeconds() + 1, [] { return false; });
         checkCancellation();
@@ -72,8 +72,8 @@ Object<GAsyncResult> GioLoop::wait(double limitSeconds, const Start& start) {
 
 Object<GDBusConnection> GioLoop::sharedConnection() {
     if (busAddress().empty()) throw DesktopError(DesktopError::Case::unavailable, "There is no session bus.");
-    const auto result = wait(serviceTimeoutSeconds, [](auto... cancellableCallbackAndData) {
-        g_bus_get(G_BUS_TYPE_SESSION, cancellableCallbackAndData...);
+    const auto result = wait(serviceTimeoutSeconds, [](auto... asyncArguments) {
+        g_bus_get(G_BUS_TYPE_SESSION, asyncArguments...);
     });
     Failure failure;
     Object<GDBusConnection> connection(g_bus_get_finish(result.get(), failure.out()));

@@ -46,7 +46,7 @@ public:
     /// Accepts only a bool, so that a pointer doesn't become true.
     template<std::same_as<bool> Boolean>
     Json(Boolean value) : value_(value) {}
-    /// A value above 2^63 - 1 becomes a fraction, as it does when parsed.
+    /// A value above 2^63 - 1 becomes a double, as it does when parsed.
     template<std::integral Integer>
     requires(!std::same_as<Integer, bool> && !std::same_as<Integer, char>) Json(Integer value) {
         if (std::in_range<std::int64_t>(value))

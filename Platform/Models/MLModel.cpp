@@ -104,7 +104,7 @@ std::vector<MLModel::Features> MLModel::predictions(std::span<const Features> in
 
 void MLModel::releaseIdleMemory() {
     network::PlansByShape::releaseIdleMemory();
-    ::malloc_trim(0); // returns what the program has freed
+    ::malloc_trim(0); // returns freed memory to the system
 }
 
 MLState MLModel::makeState() const {

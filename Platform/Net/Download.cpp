@@ -101,7 +101,7 @@ public:
             if (timeoutIsStall && error.kind == HttpError::Case::timedOut) throwStalled();
             throw;
         }
-        if (hasWrongSize()) throwWrongSize(""); // without a body, handleData() hasn't thrown this
+        if (hasWrongSize()) throwWrongSize(/*bodyStart=*/""); // handleData() throws only if there is a body
         file_->flushToDisk();
         file_->close();
         // Without an announced length, the end looks the same as a lost connection.

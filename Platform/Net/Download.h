@@ -53,8 +53,8 @@ struct Download {
     std::optional<std::uint64_t> expectedSize = {}; ///< in bytes; the partial file never grows beyond it
     /// The published checksum, if known. A file that doesn't match it is downloaded once more.
     std::optional<ContentID> content = {};
-    /// Whether to refuse web pages and empty files. Even if this is false, a web page is refused if the
-    /// server doesn't announce its length, which would otherwise be compared with `expectedSize`.
+    /// Whether to refuse web pages and empty files. Even if this is false, a web page of unknown length is
+    /// refused. If the length is known, it is compared with `expectedSize`.
     bool refusesWebPages = false;
 
     /// A download counts as stalled, and fails, if fewer than `minStallBytes` arrive in `stallWindow`
@@ -67,8 +67,8 @@ struct Download {
 
     /// Returns when the file is complete. Throws DownloadFailure, HttpError, FileError or CancellationError.
     /// If the server answers with an error status, an existing partial file is kept, except after the status
-    /// 416, which means that it doesn't fit the remote file. It is also kept if a public Wi-Fi answers with
-    /// its sign-in page, provided that the type or size of the page shows that it isn't the file.
+    /// 416, which means that it doesn't fit the remote file. The partial file is also kept if a public Wi-Fi
+    /// answers with its sign-in page, provided that this page has another type or size than the file.
     void run() const;
 };
 

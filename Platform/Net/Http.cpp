@@ -72,7 +72,7 @@ std::string describe(Case kind, std::string_view detail) {
             return "The server redirected too many times.";
         case Case::badAnswer:
             return "The server sent an invalid response.";
-        case Case::proxy: // or isBlockedByNetwork(), perhaps because a token isn't valid
+        case Case::proxy: // also for isBlockedByNetwork(), which may mean a rejected token
             return "The network blocked the connection, or the server rejected the access token.";
         case Case::proxyMissing:
             return "The proxy was not found.";
@@ -210,8 +210,8 @@ public:
         set(CURLOPT_QUICK_EXIT, 1L); // abandons a name look-up instead of waiting for it
         set(CURLOPT_OPENSOCKETFUNCTION, openSocket);
         set(CURLOPT_OPENSOCKETDATA, &connectionTimeoutSeconds);
-        // Connecting includes the name look-up and the TLS handshake, so allows twice as long as for a single
-        // answer. Curl's default is five minutes.
+        // Connecting takes several answers: for the name look-up, the connection itself and the TLS
+        // handshake. So allows twice as long as for one. Curl's default is five minutes.
         set(CURLOPT_CONNECTTIMEOUT_MS, long(2000 * connectionTimeoutSeconds));
         set(CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1));
         set(CURLOPT_USERAGENT, "Lavena");
@@ -516,8 +516,8 @@ std::map<std::string, std::string> proxyVariables() {
     if (environmentProxy(remoteUrl)) return {};
     const std::string proxy = desktopProxy(remoteUrl.text());
     if (!proxy.starts_with("http")) return {}; // many programs fail with other kinds of proxy
-    // The proxy can't reach servers on this machine, so NO_PROXY always names it. Not every desktop's
-    // settings do, or only as "127.0.0.0/8", which not every program understands.
+    // The proxy can't reach servers on this machine. Some desktops' settings don't say so, or only with
+    // "127.0.0.0/8", which some programs don't understand. So NO_PROXY always has this machine's names.
     return {{"HTTPS_PROXY", proxy}, {"NO_PROXY", "localhost,127.0.0.1,::1," + gnome::hostsWithoutProxy()}};
 }
 

@@ -304,7 +304,8 @@ ChildResult run(ChildOptions options, std::string_view input, const RunOptions& 
     ChildProcess child(options);
     const CancellationHandler onCancel(
         [&child] {
-            // This runs on the thread that cancels the caller. That thread's own task may be cancelled, too.
+            // This runs on the thread that cancels the caller. If that thread's own task is cancelled, too,
+            // waitFor() would throw without this scope.
             const CancellationScope ownScope{Cancellation()};
             child.terminate();
             // If the program has already ended, only processes that it started can still hold the pipes open.
@@ -323,8 +324,8 @@ ChildResult run(ChildOptions options, std::string_view input, const RunOptions& 
         timers.add([&] {
             sleepSeconds(*runOptions.limitSeconds);
             timedOut = true;
-            // If the program has already ended, processes that it left behind may go on, such as the agents
-            // that a login shell starts.
+            // If the program has already ended, kills nothing: it may have left processes behind on purpose,
+            // such as the agents that a login shell starts.
             if (!child.waitFor(0)) child.kill();
             child.stopPipes();
         });

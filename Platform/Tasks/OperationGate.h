@@ -56,8 +56,8 @@ public:
         const Turn turn_;
     };
 
-    /// Throws std::logic_error if the current thread has the turn. Creating a Turn does this, too. Call it
-    /// yourself only if you wait for an operation without creating one.
+    /// Throws std::logic_error if the current thread has the turn. Creating a Turn does this, too, so call it
+    /// only if you wait for an operation without a Turn.
     void checkNotReentrant() {
         std::lock_guard lock(mutex_);
         if (!queue_.empty() && queue_.front() == std::this_thread::get_id())

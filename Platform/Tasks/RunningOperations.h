@@ -11,7 +11,7 @@ namespace platform {
 /// throw CancellationError, as if their own tasks had been cancelled. Thread-safe.
 class RunningOperations {
 public:
-    /// Makes everything that this thread does during the scope's lifetime one of the operations.
+    /// While a scope exists, everything that its thread does counts as one of the operations.
     class Scope {
     public:
         explicit Scope(const RunningOperations& operations) : cancellation_(operations.current().child()) {}

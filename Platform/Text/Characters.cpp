@@ -130,8 +130,8 @@ std::size_t prefixEnd(std::string_view text, std::size_t count) {
 }
 
 std::size_t suffixBegin(std::string_view text, std::size_t count) {
-    // Two neighbouring ASCII bytes always belong to different characters, except CR LF. Goes back over
-    // `count` boundaries between such bytes, and then counts the characters from there.
+    // Characters can only be found from front to back. So first goes back far enough that at least `count` of
+    // them follow: two neighbouring ASCII bytes always belong to different characters, except CR LF.
     std::size_t begin = text.size();
     for (std::size_t boundaries = 0; begin > 0 && boundaries < count;) {
         --begin;
@@ -168,7 +168,7 @@ bool isComposed(std::string_view text) {
 }
 
 /// Returns the text in NFC, copied to `storage` only if it had another form.
-std::string_view composed(std::string_view text, std::string& storage) {
+std::string_view inNfc(std::string_view text, std::string& storage) {
     if (isComposed(text)) return text;
     storage = nfc(text);
     return storage;
@@ -208,20 +208,20 @@ std::string_view droppingLast(std::string_view text, std::size_t count) {
 bool equal(std::string_view a, std::string_view b) {
     if (a == b) return true;
     if (isAscii(a) && isAscii(b)) return false;
-    std::string storageA, storageB;
-    return composed(a, storageA) == composed(b, storageB);
+    std::string copyA, copyB; // filled only if a text isn't in NFC yet
+    return inNfc(a, copyA) == inNfc(b, copyB);
 }
 
 std::size_t hash(std::string_view text) {
     std::string storage;
-    return std::hash<std::string_view>()(composed(text, storage));
+    return std::hash<std::string_view>()(inNfc(text, storage));
 }
 
 std::vector<std::string_view> occurrences(std::string_view text, std::string_view what) {
     std::vector<std::string_view> found;
     if (what.empty()) return found;
     std::string composedWhat, composedText;
-    what = composed(what, composedWhat);
+    what = inNfc(what, composedWhat);
 
     // In NFC, equal texts have equal bytes. `edits` maps offsets back to the original text.
     std::string_view searched = text;
@@ -230,7 +230,7 @@ std::vector<std::string_view> occurrences(std::string_view text, std::string_vie
     if (!isComposed(text)) {
         icu::StringByteSink<std::string> sink(&composedText);
         // ICU might take hours to sort the marks after a letter, so withMarksInOrder() does that first. But
-        // it moves marks, so the offset of a match that begins with one would be wrong. Such a search is
+        // if `what` begins with a mark, sorting would change the offsets of its matches. Such a search is
         // rare, and leaves the sorting to ICU.
         std::string ordered; // has the same length, and letters keep their offsets
         const bool beginsWithLetter = !codepoints::isMark(utf8::first(what));

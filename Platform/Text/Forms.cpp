@@ -40,7 +40,7 @@ using GetNormalizer = const icu::Normalizer2* (*)(UErrorCode&);
 
 std::string normalized(std::string_view text, GetNormalizer getNormalizer) {
     if (isAscii(text)) return std::string(text);
-    std::string storage; // for the text that withMarksInOrder() returns
+    std::string storage; // for withMarksInOrder(), without which ICU might take hours
     return mapped(unicode::withMarksInOrder(text, storage),
                   [getNormalizer](icu::StringPiece source, icu::ByteSink& sink, UErrorCode& status) {
                       if (const icu::Normalizer2* normalizer = getNormalizer(status))
@@ -109,7 +109,7 @@ const std::array<std::string, latinEnd>& foldedLatin() {
 } // namespace
 
 std::string_view unicode::withMarksInOrder(std::string_view text, std::string& storage) {
-    constexpr std::size_t maxUnsortedBytes = 512; // ICU sorts shorter rows of marks fast enough
+    constexpr std::size_t maxUnsortedBytes = 512; // ICU sorts so many bytes of marks fast enough
     if (text.size() <= maxUnsortedBytes) return text;
     struct Mark {
         std::uint8_t combiningClass; ///< determines the canonical order

@@ -12,7 +12,8 @@ namespace platform::numbers {
 
 namespace {
 
-/// Writes the value with as few digits as identify it, and from `minWithExponent` on with an exponent.
+/// Writes as few digits as identify the value. Values below 0.0001, and those from `minWithExponent` on, get
+/// an exponent.
 template<class Float>
 std::string shortestText(Float value, Float minWithExponent, bool keepsPointZero) {
     if (std::isnan(value)) return "nan";
@@ -43,8 +44,8 @@ std::string toText(double value, bool keepsPointZero) {
     return shortestText(value, 1e15, keepsPointZero);
 }
 std::string toText(float value, bool keepsPointZero) {
-    // Up to 2^24, a float can hold every whole number.
-    constexpr float firstAbove2To24 = 0x1.000002p24f;
+    // Up to 2^24, which is 16'777'216, a float can hold every whole number.
+    constexpr float firstAbove2To24 = 16'777'218;
     return shortestText(value, firstAbove2To24, keepsPointZero);
 }
 

@@ -64,9 +64,9 @@ private:
 
 /// Limits the time of a search, as some patterns would take more than a lifetime for thirty letters. ICU
 /// counts in steps of about a millisecond. The limit covers the search for all matches, so it grows with the
-/// text: 3000 steps, and one more for every 250 letters. Ordinary patterns need fewer than four steps per
-/// thousand letters.
-constexpr std::int32_t maxSearchSteps = 3'000, lettersPerStep = 250;
+/// text: `baseSteps`, plus one step for every `lettersPerStep`. Ordinary patterns need fewer steps per
+/// letter.
+constexpr std::int32_t baseSteps = 3'000, lettersPerStep = 250;
 
 void check(UErrorCode status) {
     if (status == U_REGEX_TIME_OUT) throw RegexError("This regular expression takes too long for the text");
@@ -90,7 +90,7 @@ struct Regex::Compiled {
         UErrorCode status = U_ZERO_ERROR;
         std::unique_ptr<icu::RegexMatcher> result(pattern->matcher(text.units(), status));
         check(status);
-        result->setTimeLimit(maxSearchSteps + text.units().length() / lettersPerStep, status);
+        result->setTimeLimit(baseSteps + text.units().length() / lettersPerStep, status);
         check(status);
         return result;
     }

@@ -89,7 +89,8 @@ void requireStatus(const HttpResponse& response, const std::string& url, int max
 }
 
 /// Returns the address that a redirect leads to, if it is a path on the same server, such as "/new/path".
-/// Returns nothing for a full address, because the headers of such a redirect already describe the file.
+/// Returns nothing for a full address: that leads to the file's content, but the headers of the redirect
+/// already describe the file.
 std::optional<std::string> relativeRedirect(const HttpResponse& response, const Url& requested) {
     const auto location = response.headers.get("Location");
     if (response.status < 300 || response.status > 399 || !location || !location->starts_with('/') ||
@@ -177,7 +178,8 @@ void installNewFiles(const Path& repository, const std::string& top, localCopy::
         localCopy::moveIntoPlace(repository, newFiles);
         return;
     }
-    // Older versions of this program listed files before they were downloaded. Some may still be missing.
+    // Older versions of this program put files on the list of pending files before they had downloaded them.
+    // Some may still be missing.
     localCopy::NewFiles missing = localCopy::pendingFiles(repository, top);
     if (!newFiles.empty()) {
         newFiles.insert(missing.begin(), missing.end());
@@ -230,8 +232,8 @@ HubApi::HubApi(const HubSettings& settings)
       useOfflineMode_(settings.useOfflineMode),
       verifiesFiles_(settings.verifiesFiles),
       idleTimeoutSeconds_(settings.idleTimeoutSeconds) {
-    // This variable is set in continuous integration. There, the log should tell whether there is a token.
-    // One in the settings counts even if it is empty.
+    // This variable is set in continuous integration. There, the log should tell whether there is a token. An
+    // empty token in the settings counts, too, because the caller has chosen to send none.
     if (environment::get("CI_DISABLE_NETWORK_MONITOR") == "1")
         std::fputs(settings.hfToken || !hfToken_.empty() ? "✅ got token\n" : "🔴 NO TOKEN **\n", stderr);
 }

@@ -30,8 +30,8 @@ struct HubSettings {
     /// Has no effect: downloads end with the program.
     bool useBackgroundSession = false;
     /// Whether `snapshot` only uses files that have been downloaded before. By default, it does so if this
-    /// machine has no network. A hub that is private or behind a proxy may be reachable even then, so it is
-    /// still asked.
+    /// machine has no internet connection, unless the hub is private or behind a proxy, and so may still be
+    /// reachable.
     std::optional<bool> useOfflineMode = {};
     /// Whether `snapshot` compares the contents of existing files with the hub's, instead of trusting the
     /// records of their downloads. Useful if a model can't be loaded.

@@ -35,7 +35,7 @@ LocalDownloadFileMetadata parseRecord(std::string_view record) {
     const auto invalid = [](const char* reason) {
         return EnvironmentError(EnvironmentError::Case::invalidMetadataError, reason);
     };
-    // Every character that breaks a line counts, so there is an empty line between "\r" and "\n".
+    // "\r" and "\n" each end a line, so a record with "\r\n" has empty lines, which make it invalid.
     const std::string separated = text::replacing(record, "\r\n", "\n\n");
     const auto lines = text::lines(separated);
     // The three lines are the commit, the ETag and the time of the download.

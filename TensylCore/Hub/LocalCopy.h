@@ -30,7 +30,7 @@ std::optional<LocalDownloadFileMetadata> readDownloadMetadata(const platform::Pa
 void writeDownloadMetadata(std::string_view commitHash, std::string_view etag, const platform::Path& record);
 
 /// A new file that hasn't been moved to its place yet. `temporaryPath` is where it is now in the repository.
-/// It is empty for a file that still has to be downloaded, which only older versions of this program have put
+/// It is empty for a file that hasn't been downloaded yet. Only older versions of this program put such files
 /// on the list of `pendingFiles`. The other members are for the file's record.
 struct NewFile {
     std::string temporaryPath = {}, commitHash = {}, etag = {};

@@ -116,8 +116,8 @@ Path ModelDownloader::downloadModel(const ModelInfo& modelInfo, const OptionalPa
 
 Path ModelDownloader::fetch(const ModelInfo& modelInfo, const HubApi& client, bool isOffline) const {
     const std::string pattern = modelInfo.downloadPattern();
-    // In offline mode, nothing is downloaded, and `snapshot` below only checks the existing files. But the
-    // hub is still asked for its list of files, which reveals a wrong model name.
+    // Offline mode only means that no files are downloaded: `snapshot` below checks the existing ones. The
+    // hub's list of files is still needed, because it reveals a wrong model name.
     if (isOffline) {
         Logging::debug(logPrefix + "Searching for models matching " + quoted(pattern) + " in " +
                        repo().description());
@@ -132,7 +132,7 @@ Path ModelDownloader::fetch(const ModelInfo& modelInfo, const HubApi& client, bo
 Path ModelDownloader::resolveModel(const std::string& name, const ModelInfo& modelInfo,
                                    const OptionalPath& modelFolder, const OptionalPath& downloadBase,
                                    bool download, const StateCallback& modelStateCallback) const {
-    // Searches the subfolder "name/version/variant" of a folder with models.
+    // Returns the path of the model in the subfolder "name/version/variant" of a folder, if it is there.
     const auto modelIn = [&](const Path& modelsFolder) {
         return modelURLIfExists(modelInfo.modelURL(modelsFolder), name);
     };

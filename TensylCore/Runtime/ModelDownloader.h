@@ -49,7 +49,7 @@ public:
 
 /// Finds the models of one repository, on this computer if possible, otherwise on the hub. Thread-safe.
 ///
-/// A `downloadBase` argument overrides the one in the configuration. Functions also throw like HubApi.
+/// A `downloadBase` argument overrides the one in the configuration. Functions also throw what HubApi throws.
 class ModelDownloader {
 public:
     explicit ModelDownloader(ModelDownloadConfig config) : config_(std::move(config)) {}
@@ -58,9 +58,9 @@ public:
 
     using OptionalPath = std::optional<platform::Path>;
 
-    /// Downloads the model's files and returns the repository's folder. With `useOfflineMode`, only checks
-    /// that the files are here and intact. Despite the name, this needs a network, because the hub's list of
-    /// files shows whether the model's name is right. Throws ModelDownloaderError if it isn't.
+    /// Downloads the model's files and returns the repository's folder. With `useOfflineMode`, downloads no
+    /// files, but checks that they are here and intact. Even then, asks the hub for its list of files, and
+    /// throws ModelDownloaderError if the model isn't on it.
     platform::Path downloadModel(const ModelInfo& modelInfo, const OptionalPath& downloadBase = {},
                                  std::optional<bool> useOfflineMode = {}) const;
 
@@ -69,7 +69,8 @@ public:
     /// that have been downloaded before. If the model is missing and `download` is true, downloads it. Throws
     /// ModelDownloaderError if it isn't found.
     ///
-    /// Without a network, models that have been downloaded before are found only if `download` is true.
+    /// To search among the downloaded files, asks the hub for its list of files, like `downloadModel`. So
+    /// without a network, downloaded models are found only if `download` is true.
     platform::Path resolveModel(const std::string& name, const ModelInfo& modelInfo,
                                 const OptionalPath& modelFolder = {}, const OptionalPath& downloadBase = {},
                                 bool download = true, const StateCallback& modelStateCallback = {}) const;
@@ -87,7 +88,8 @@ public:
     /// Returns the names of the repository's files that match any of the patterns.
     std::vector<std::string> fetchFilenames(const std::vector<std::string>& patterns,
                                             const OptionalPath& downloadBase = {}) const;
-    /// Returns the path of the model in this local folder, despite the name. Doesn't search subfolders.
+    /// Returns the local path (not a URL) of the model NAME, if it is in this folder. Doesn't search
+    /// subfolders.
     std::optional<platform::Path> modelURLIfExists(const platform::Path& folder,
                                                    const std::string& name) const;
 

@@ -53,7 +53,8 @@ public:
 
     virtual void downloadModels(const HubApi::ProgressHandler& progressCallback = {});
     /// Prepares the models for this machine, as an optional step before `loadModels`. `prewarmModels` and
-    /// `loadModels` download missing models first, and throw TensylCoreError in the wrong state.
+    /// `loadModels` download missing models first. They throw TensylCoreError during another operation, and
+    /// `prewarmModels` also if the models are already loaded.
     virtual void prewarmModels();
     virtual void loadModels();
     virtual void unloadModels();

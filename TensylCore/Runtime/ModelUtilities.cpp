@@ -54,7 +54,7 @@ Path detectModelURL(const Path& folder, const std::string& name, bool recursive)
     const auto file = MLModel::find(compiled);
     if (file == compiled) return compiled;
     if (!recursive) return file ? *file / modelInPackage : compiled;
-    // In subfolders, only compiled models are searched, so a package doesn't count.
+    // A search in subfolders finds only compiled models. Packages don't count then, not even one in `folder`.
     Path found = compiled; // the result if there is none
     try {
         files::walk(folder, [&](const Path& path, const files::Info&) {

@@ -27,10 +27,10 @@ public:
 /// Finds model files, and reads the sizes of arrays from a model's description. Never throws; thread-safe.
 namespace ModelUtilities {
 
-/// Returns the path of the model NAME in a local folder, despite the function's name. That is the compiled
-/// model "NAME.mlmodelc" or, if there is only a package "NAME.mlpackage", the model file inside it. If
-/// neither exists, returns the path that a compiled model would have. With `recursive`, also searches
-/// subfolders, but ignores packages.
+/// Returns the path (not a URL) of the model NAME in a local folder. That is the compiled model
+/// "NAME.mlmodelc" or, if there is only a package "NAME.mlpackage", the model file inside it. If neither
+/// exists, returns the path that a compiled model would have. With `recursive`, also searches subfolders, but
+/// ignores packages.
 platform::Path detectModelURL(const platform::Path& folder, const std::string& name, bool recursive = false);
 /// Returns any model in the folder, preferably a compiled one. Returns nothing if there is none.
 std::optional<platform::Path> detectModelURL(const platform::Path& folder);

@@ -62,11 +62,12 @@ std::vector<std::string_view> AddedTokenSplitter::split(std::string_view text) c
         std::optional<int> rank = withoutLstrip_.at(text, position);
         std::size_t tokenBegin = position;
         if (!withLstrip_.ranks.empty() && position >= searchedUntil) {
-            // A token with `lstrip` may come after white space, or begin with white space itself. So it is
-            // searched at all positions from the next text back to here. Its rightmost match counts.
-            const std::size_t nextText = endOfWhiteSpace(text, position);
+            // A token with `lstrip` may come after white space, or begin with white space itself. So looks
+            // for one at each position from here to the end of the white space. Goes backwards, because the
+            // rightmost match counts.
+            const std::size_t whiteSpaceEnd = endOfWhiteSpace(text, position);
             bool isFound = false;
-            for (std::size_t candidate = nextText + 1; candidate-- > position;) {
+            for (std::size_t candidate = whiteSpaceEnd + 1; candidate-- > position;) {
                 const auto candidateRank = withLstrip_.at(text, candidate);
                 if (!candidateRank) continue;
                 isFound = true;
@@ -74,7 +75,7 @@ std::vector<std::string_view> AddedTokenSplitter::split(std::string_view text) c
                 rank = candidateRank;
                 tokenBegin = candidate;
             }
-            if (!isFound) searchedUntil = nextText + 1;
+            if (!isFound) searchedUntil = whiteSpaceEnd + 1;
         }
         if (!rank) {
             ++position;

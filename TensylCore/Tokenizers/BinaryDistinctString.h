@@ -12,7 +12,8 @@
 
 namespace tensyl {
 
-/// One character as a person sees it, which may consist of several code points (a grapheme cluster).
+/// One character as a person sees it, which may consist of several code points (a grapheme cluster). Equals
+/// another one only if both are encoded in the same way.
 struct BinaryDistinctCharacter {
     std::u16string bytes; ///< the character in UTF-16, despite the name
 

@@ -12,7 +12,7 @@ namespace tensyl {
 
 namespace {
 
-/// Converts the elements with `convert`, which is `convertToBinaryDistinctKeys` or `decode`.
+/// Converts the elements with `convert`, which turns a JSON value into a Config.
 template<class Convert>
 Config convertArray(const platform::Json::Array& values, Convert convert) {
     Config::Array array;
@@ -52,7 +52,7 @@ Config Config::dictionary(std::initializer_list<std::pair<Text, Config>> members
     return dictionary;
 }
 
-// Despite the name, this converts whole values, not only keys.
+// Converts whole values. The name only means that the keys of objects become BinaryDistinctStrings.
 Config Config::convertToBinaryDistinctKeys(const platform::Json& json) {
     if (const auto* members = json.object()) return convertObject(*members, convertToBinaryDistinctKeys);
     if (const auto* values = json.array()) return convertArray(*values, convertToBinaryDistinctKeys);
@@ -73,7 +73,7 @@ const Config& Config::operator[](const Text& name) const {
 
 std::optional<Config> Config::member(const Text& name) const {
     if (!dictionary()) return std::nullopt;
-    return (*this)[name]; // null if there is no such member
+    return (*this)[name]; // a missing member counts as null, as in operator[]
 }
 
 Config::Text Config::uncamelCase(const Text& name) {

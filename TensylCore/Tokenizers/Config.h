@@ -53,8 +53,8 @@ public:
     /// If a key is repeated, the last value wins.
     static Config dictionary(std::initializer_list<std::pair<Text, Config>> members);
 
-    /// Converts a JSON value, despite the name not only its keys. Whole numbers become integers, even 2.0.
-    /// Booleans become the integers 1 and 0, which `boolean` converts back.
+    /// Converts a JSON value. The keys of objects become BinaryDistinctStrings, hence the name. Whole numbers
+    /// become integers, even 2.0. Booleans become the integers 1 and 0, which `boolean` converts back.
     static Config convertToBinaryDistinctKeys(const platform::Json& json);
 
     const Data& value() const { return value_; }

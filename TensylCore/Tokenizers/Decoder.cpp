@@ -78,7 +78,8 @@ public:
 private:
     std::string cleaned(const std::string& piece) const {
         const std::string withoutSpaces = spaceBeforeMark_.replacing(piece, "$1"); // keeps only the mark
-        return platform::text::replacing(withoutSpaces, " do not", " don't"); // required by this file format
+        // Odd, but the format of tokenizer.json requires it.
+        return platform::text::replacing(withoutSpaces, " do not", " don't");
     }
 
     std::string prefix_;
@@ -202,6 +203,7 @@ private:
 };
 
 /// Restores the spaces. In the tokens, they are replaced by the configured character, which is usually "▁".
+/// If none is configured, it is an ordinary underscore.
 class MetaspaceDecoder : public Decoder {
 public:
     explicit MetaspaceDecoder(const Config& config)

@@ -19,8 +19,7 @@ public:
 namespace DecoderFactory {
 
 /// Creates the decoder for the configured "type", or returns null without one. `addedTokens` are the tokens
-/// that a byte-level decoder leaves unchanged. If it is a part of a "Sequence", it changes them, too. Throws
-/// TokenizerError.
+/// that a byte-level decoder leaves unchanged, unless it is a part of a "Sequence". Throws TokenizerError.
 std::unique_ptr<Decoder> fromConfig(const Config& config, std::unordered_set<std::string> addedTokens = {});
 
 } // namespace DecoderFactory

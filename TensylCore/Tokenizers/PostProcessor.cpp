@@ -132,7 +132,7 @@ private:
         for (const auto& token : tokens) {
             if (!trimOffset_)
                 result.push_back(token);
-            else if (addPrefixSpace_)
+            else if (addPrefixSpace_) // then one space belongs to the token
                 result.push_back(withSingleSpaces(token));
             else
                 result.emplace_back(platform::text::trimmed(token, platform::text::Space::blanks));

@@ -115,8 +115,8 @@ private:
     bool keepSeparators_ = true;
 };
 
-/// Marks the beginning of each word with the configured character, usually "▁", which replaces the space.
-/// Then splits the text before these marks.
+/// Marks the beginning of each word with the configured character, usually "▁", which replaces the space
+/// unless "strRep" gives another replacement. Then splits the text before these marks.
 class MetaspacePreTokenizer : public PreTokenizer {
 public:
     explicit MetaspacePreTokenizer(const Config& config)

@@ -30,9 +30,9 @@ public:
     /// The token must lie within the sentence.
     void insert(std::size_t startOffset, std::size_t length, float score, int tokenId);
 
-    /// Returns the tokens with the highest total score. If several ways are equally good, the one whose last
-    /// token was inserted first wins. Returns nothing if there is a character at which no inserted token
-    /// begins.
+    /// Returns the tokens into which the sentence is best split: those with the highest total score. Of
+    /// several equally good splits, the one whose last token was inserted first wins. Returns nothing if
+    /// there is a character at which no inserted token begins.
     std::vector<TokenLatticeNode> viterbi();
     /// Returns the texts of the tokens that `viterbi` finds.
     std::vector<std::string> tokens();

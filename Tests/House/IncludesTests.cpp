@@ -16,7 +16,7 @@ using namespace platform;
 namespace {
 
 /// The source folders by dependency: each may include earlier ones, and its own subfolders.
-const std::vector<std::string> rooms = [] {
+const std::vector<std::string> levels = [] {
     std::istringstream names(R"(
         Platform/System Platform/Text Platform/Json Platform/Tasks Platform/Desktop Platform/Net
         Platform/Process Platform/Compute Platform/Audio
@@ -39,22 +39,22 @@ const std::vector<std::string> rooms = [] {
     return std::vector<std::string>(std::istream_iterator<std::string>(names), {});
 }();
 
-/// Returns the index in `rooms` of the innermost folder that contains the file, or -1.
-long roomOf(const std::string& file) {
-    const auto room = std::find_if(rooms.rbegin(), rooms.rend(),
-                                   [&](const std::string& each) { return file.starts_with(each + "/"); });
-    return std::distance(rooms.begin(), room.base()) - 1;
+/// Returns the index in `levels` of the innermost folder that contains the file, or -1.
+long levelOf(const std::string& file) {
+    const auto level = std::find_if(levels.rbegin(), levels.rend(),
+                                    [&](const std::string& each) { return file.starts_with(each + "/"); });
+    return std::distance(levels.begin(), level.base()) - 1;
 }
 
 /// Calls `visit` for each #include of the project. `included` begins with its quote or angle bracket.
 void visitIncludes(const std::function<void(const std::string& file, const std::string& included)>& visit) {
-    const Path house = test::resources().parent_path();
+    const Path project = test::resources().parent_path();
     static const std::regex include("#include ([\"<][^\">]+)");
-    for (const Path& library : files::list(house)) {
+    for (const Path& library : files::list(project)) {
         if (!files::exists(library / "CMakeLists.txt")) continue;
         files::walk(library, [&](const Path& path, const files::Info& info) {
             if (!info.isFile) return files::Walk::into;
-            const std::string text = files::read(path), file = path.lexically_relative(house).string();
+            const std::string text = files::read(path), file = path.lexically_relative(project).string();
             for (std::sregex_iterator each(text.begin(), text.end(), include), end; each != end; ++each)
                 visit(file, (*each)[1]);
             return files::Walk::into;
@@ -67,11 +67,12 @@ void visitIncludes(const std::function<void(const std::string& file, const std::
 TEST(Includes, PointOnlyToLowerLevels) {
     visitIncludes([](const std::string& file, const std::string& included) {
         if (included.front() != '"') return;
-        const long room = roomOf(file);
-        ASSERT_GE(room, 0) << file << " lies in no room of the list above";
+        const long level = levelOf(file);
+        ASSERT_GE(level, 0) << file << " lies in no folder of the list above";
         const std::string header = included.substr(1);
-        EXPECT_TRUE(roomOf(header) <= room || header.starts_with(rooms[std::size_t(room)] + "/"))
-            << file << " includes " << included;
+        // A folder may use its own subfolders, even if they have a higher level.
+        const bool isInSubfolder = header.starts_with(levels[std::size_t(level)] + "/");
+        EXPECT_TRUE(levelOf(header) <= level || isInSubfolder) << file << " includes " << included;
     });
 }
 

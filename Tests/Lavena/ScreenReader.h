@@ -121,7 +121,7 @@ private:
 
     const platform::TemporaryFolder folder_{"reader"};
     const std::unique_ptr<platform::ChildProcess> launcher_ =
-        startServer({"/usr/libexec/at-spi-bus-launcher", "--launch-immediately"}, folder_.path());
+        startHelper({"/usr/libexec/at-spi-bus-launcher", "--launch-immediately"}, folder_.path());
     QDBusConnection bus_{""};
 };
 

@@ -38,7 +38,7 @@ TEST(AudioActivityMonitorTests, NamesTheApplicationsOfProcesses) {
     const auto expected = UnorderedElementsAre(recording(talk, "talk", "org.example.Talk", "Talk"),
                                                recording(zoom, "us.zoom.xos", "us.zoom.xos", "Zoom"),
                                                recording(chromium, "com.google.Chrome", "com.google.Chrome",
-                                                         "Chromium"), // related browsers share it
+                                                         "Chromium"), // shares the ID of a related browser
                                                recording(tool, "tool", {}, {}));
     EXPECT_THAT(AudioActivityMonitor::snapshot(), expected);
     EXPECT_THAT(AudioActivityMonitor::snapshot(), expected) << "now it remembers the applications";

@@ -38,16 +38,15 @@ protected:
     }
     /// Waits until half a second more was recorded and the end of it is silent.
     bool recordsSilence() {
-        constexpr std::size_t halfSecond = 8000, end = 1600;
+        constexpr std::size_t halfSecond = 8000, tenthOfASecond = 1600;
         return probe.waitFor([before = probe.samples().size()](const auto& samples) {
             return samples.size() > before + halfSecond &&
-                   countAbove(0, {samples.end() - end, samples.end()}) == 0;
+                   countAbove(0, {samples.end() - tenthOfASecond, samples.end()}) == 0;
         });
     }
 
-    /// Plugs in microphones in the same room, where they hear what the programs play. The server plays it, so
-    /// the sound continues while a test suspends this process. Without rewinds, the server never revises what
-    /// the microphones have heard.
+    /// Plugs in microphones in the same room, where they hear what other programs play, even while a test
+    /// suspends this process. Without rewinds, the server never revises what the microphones have heard.
     void plugInSharedMicrophones(const std::vector<std::string>& microphones) {
         server.control({"load-module", "module-null-sink", "sink_name=room", "norewinds=1"});
         for (const auto& name : microphones)
@@ -130,7 +129,7 @@ TEST_P(MicrophoneCaptureTests, TimestampsMatchTheSound) {
     const auto player = server.play(beats);
 
     std::vector<double> beatTimes;
-    double shortestDelay = 100; // longer ones may be due to a busy machine
+    double shortestDelay = 100; // only the shortest counts, because a busy machine may cause longer ones
     capture.onSamples = [&](const TimedSamples& sound) {
         shortestDelay = std::min(shortestDelay, platform::clocks::steadySeconds() - *sound.time);
         for (std::size_t i = 0; i < sound.samples.size(); ++i) {
@@ -170,9 +169,11 @@ TEST_P(MicrophoneCaptureTests, SwitchesMicrophonesWithoutGapOrOverlap) {
         std::this_thread::sleep_for(std::chrono::milliseconds(500));
     }
     capture.stop();
-    // Compare what was heard shortly before and after each change. Normally, it was played 0.1 s apart.
+    // Compare a sound heard shortly before each change with one heard shortly after the change. If nothing
+    // was lost or repeated, the two were played 0.1 s apart.
     constexpr std::size_t around = 800;
     constexpr double recordedSeconds = 2 * around / 16'000.0;
+    /// Returns when a sound was played, in seconds. The level rises from 0 to 1 in a minute.
     const auto playedAt = [&](std::size_t at) { return 60 * levelOf(1000, &heard[at], 160, 16'000); };
     std::vector<double> gaps; // in seconds; negative if sound was heard twice
     for (const std::size_t change : changes) {
@@ -218,7 +219,7 @@ TEST_P(MicrophoneCaptureTests, ReportsWhyItCannotStart) {
         EXPECT_EQ(failure(), AudioCaptureError::Case::microphoneDenied);
     }
     server.crash();
-    // If there is no sound server, only SystemAudioCapture turns that into its own error.
+    // Without a sound server, only SystemAudioCapture turns the platform's error into an AudioCaptureError.
     EXPECT_THROW(capture.start(), platform::AudioError);
     EXPECT_THROW(SystemAudioCapture().start(), AudioCaptureError);
 }

@@ -15,7 +15,9 @@ namespace {
 
 std::vector<float> samples(std::size_t count, float value = 0.5f) { return std::vector<float>(count, value); }
 
-constexpr float half = 16383 / 32768.0f; // 0.5 after storage in 16 bits
+/// What becomes of 0.5, which is stored in 16 bits. It is multiplied by 32767 and rounded down, but divided
+/// by 32768 when it is read.
+constexpr float half = 16383 / 32768.0f;
 
 TEST(SpeakerAudioBufferTests, KeepsSoundAtItsPosition) {
     std::vector<std::string> log;
@@ -58,12 +60,13 @@ TEST(SpeakerAudioBufferTests, AppendsAcrossChunks) {
     buffer.append(ramp, 10);
     std::vector<float> read(900'000);
     buffer.snapshot()->copySamples(read, 10);
-    for (std::size_t i = 0; i < read.size(); ++i) ASSERT_NEAR(read[i], ramp[i], 1.5 / 32768) << i;
+    constexpr double roundingError = 1.5 / 32768; // of samples in 16 bits
+    for (std::size_t i = 0; i < read.size(); ++i) ASSERT_NEAR(read[i], ramp[i], roundingError) << i;
 }
 
 TEST(SpeakerAudioBufferTests, AppendsAllSamplesOrNone) {
-    SpeakerAudioBuffer buffer(1);
-    buffer.append(samples(16'001), 0);
+    SpeakerAudioBuffer buffer(/*maxSeconds=*/1);
+    buffer.append(samples(16'001), /*position=*/0);
     EXPECT_EQ(buffer.storedSamples(), 0);
     buffer.append(samples(16'000), 0);
     EXPECT_EQ(buffer.storedSamples(), 16'000);

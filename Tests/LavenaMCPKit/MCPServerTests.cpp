@@ -166,24 +166,24 @@ TEST_F(MCPServerTests, PaginatesLongTranscripts) {
     };
     const auto line = [](int id) { return "\n#" + std::to_string(id) + " [00:00:00] Ja: żółć"; };
     // "żółć" has more bytes than "zolc", but as many characters.
-    const int threeLines = 3 * int(std::string("\n#1 [00:00:00] Ja: zolc").size());
+    const int lengthOfThreeLines = 3 * int(std::string("\n#1 [00:00:00] Ja: zolc").size());
     const auto omittedOldest = [](int count) {
         return "Uwaga: pominięto " + std::to_string(count) +
                " najstarszych wypowiedzi (limit długości odpowiedzi). Od początku przeczytasz spotkanie z "
                "after_segment_id=0.\n";
     };
     const std::string last = "Ostatnia wypowiedź: #3\n";
-    EXPECT_EQ(transcript(threeLines, "{}"), last + line(1) + line(2) + line(3));
-    EXPECT_EQ(transcript(threeLines - 1, "{}"), omittedOldest(1) + last + line(2) + line(3));
+    EXPECT_EQ(transcript(lengthOfThreeLines, "{}"), last + line(1) + line(2) + line(3));
+    EXPECT_EQ(transcript(lengthOfThreeLines - 1, "{}"), omittedOldest(1) + last + line(2) + line(3));
     EXPECT_EQ(transcript(0, "{}"), omittedOldest(2) + last + line(3)) << "there is always one utterance";
 
     // A client that reads from the beginning gets the oldest ones first, and is told how to go on.
     const std::string oneIsLeft =
         "Uwaga: zostało 1 nowszych wypowiedzi (limit długości odpowiedzi). Następne pobierz z "
         "after_segment_id=2.\n";
-    EXPECT_EQ(transcript(threeLines - 1, R"({"after_segment_id":0})"),
+    EXPECT_EQ(transcript(lengthOfThreeLines - 1, R"({"after_segment_id":0})"),
               oneIsLeft + "Ostatnia wypowiedź: #2\n" + line(1) + line(2));
-    EXPECT_EQ(transcript(threeLines - 1, R"({"after_segment_id":2})"), last + line(3));
+    EXPECT_EQ(transcript(lengthOfThreeLines - 1, R"({"after_segment_id":2})"), last + line(3));
 }
 
 TEST_F(MCPServerTests, SearchesTranscripts) {

@@ -51,7 +51,7 @@ TEST(DiarizationEngineTests, RunsPassesOneAtATimeDespiteFailures) {
     EXPECT_THAT(passes[2].value(), ElementsAre(SpeakerTurn{0, 3, 1}));
 }
 
-TEST(DiarizationEngineTests, CancelsPassesWithTheTaskThatCreatedTheEngine) {
+TEST(DiarizationEngineTests, PassesAreCancelledTogetherWithTheEnginesCreator) {
     const platform::Cancellation program;
     std::unique_ptr<DiarizationEngine> engine;
     Stream<bool> begun;

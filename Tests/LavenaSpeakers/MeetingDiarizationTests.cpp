@@ -21,7 +21,7 @@ namespace {
 /// A meeting without real speaker recognition. Each pass over its sound finds the turns that the test wants.
 class MeetingDiarizationTests : public testing::Test {
 protected:
-    /// Extends the meeting's sound to this time. A single sample at the end is enough, because gaps count.
+    /// Extends the meeting's sound to this time. Adds a single sample: the gap before it counts as silence.
     void extendSoundTo(double seconds) {
         const auto end = std::int64_t(seconds * SpeakerAudioBuffer::sampleRate);
         meeting.audio->append(std::vector<float>{0.1f}, end - 1);
@@ -61,7 +61,7 @@ TEST_F(MeetingDiarizationTests, PassesGetRarerAsTheMeetingGrows) {
         EXPECT_EQ(hasNewTurns, stored().coveredUntil > before);
         if (hasNewTurns) passes.push_back(seconds);
     }
-    // After each pass, the next one comes when there are two more minutes of sound, and a quarter more.
+    // The next pass comes when the sound has grown by two minutes or by a quarter, whichever is more.
     EXPECT_THAT(passes, ElementsAre(60, 300, 420, 540, 675, 855, 1080)) << "the pass at 180 failed";
 }
 
@@ -125,7 +125,7 @@ TEST_F(MeetingDiarizationTests, LastPassWaitsWhileTheDiskIsFull) {
                      platform::FileError);
         const Task<bool> end([&] { return call.finish(); });
         while (call.audio->storedSamples() > 0)
-            platform::sleepSeconds(0.01); // freed before the turns are stored
+            platform::sleepSeconds(0.01); // the sound is freed before the turns are stored
         EXPECT_TRUE(storeOnDisk->speakers(id).turns.empty());
         platform::files::remove(filler);
         EXPECT_TRUE(end.value());
@@ -149,7 +149,8 @@ TEST_F(MeetingDiarizationTests, FinishWaitsForARunningPass) {
     const Task<bool> cancelled([&] { return meeting.finish(); });
     cancelled.cancel();
     EXPECT_THROW(cancelled.value(), platform::CancellationError);
-    EXPECT_EQ(meeting.audio->storedSamples(), 2) << "one from each call of extendSoundTo()";
+    EXPECT_EQ(meeting.audio->storedSamples(), 2)
+        << "one from each call of extendSoundTo(); none is freed yet";
 
     const Task<bool> end([&] { return meeting.finish(); });
     mayContinue.push(true);

@@ -66,10 +66,10 @@ private:
 };
 
 /// A temporary database with one meeting. The meeting begins once the database exists, as a slow disk may
-/// take a while to create it.
+/// take a while to create it. So `startedAt` is declared after `store`.
 struct MeetingDatabase {
-    explicit MeetingDatabase(double secondsAgo = 0)
-        : startedAt(platform::Date::now() - secondsAgo),
+    explicit MeetingDatabase(double startedSecondsAgo = 0)
+        : startedAt(platform::Date::now() - startedSecondsAgo),
           meetingId(store->createMeeting("Call", startedAt).id) {}
 
     const platform::TemporaryFolder folder;

@@ -103,7 +103,8 @@ TEST_F(SlowLiveCallTests, TranscribesBothSidesLive) {
     server.control({"set-default-source", "desk"});
 
     const auto transcriber = smallModel(models.path());
-    MeetingDatabase database(/*secondsAgo=*/5);
+    // Times must count from the meeting's start, not from the first sound.
+    MeetingDatabase database(/*startedSecondsAgo=*/5);
     TranscriptionPipeline pipeline(database.store, database.meetingId, database.startedAt, transcriber,
                                    HallucinationFilter(HallucinationFilter::defaultPhrases()),
                                    /*echoSuppression=*/true);
@@ -151,6 +152,7 @@ TEST_F(SlowLiveCallTests, TranscribesBothSidesLive) {
         EXPECT_NEAR(segments[i].end - segments[i].start, spoken[i].seconds + 0.9, 0.3);
     }
     EXPECT_EQ(echoes, 2);
+    // No sound may be stored.
     std::uintmax_t bytes = 0;
     for (const auto& file : std::filesystem::directory_iterator(database.folder.path()))
         bytes += file.file_size();
@@ -311,7 +313,7 @@ TEST_F(SlowLiveCallTests, AnHourAtFullSpeedLosesNothingAndLeaksNothing) {
 
     SpeechSegmenter segmenter;
     std::vector<double> expected, found; // starts of utterances
-    std::vector<std::uint64_t> memory;   // in use after each round
+    std::vector<std::uint64_t> memory;   // in use after each round, without the sound in `speakerAudio`
     for (int round = 0; round < rounds; ++round) {
         source->deliver(recording, begun + round * double(recording.size()) / 16'000);
         for (const Utterance& utterance : segmenter.feed(recording))

@@ -87,6 +87,7 @@ TEST_F(TranscriptionPipelineTests, KeepsTheOthersSoundAndTheTimesOfTheirWords) {
     const auto meeting = pipeline(
         [](std::span<const float> samples) {
             RecognisedSpeech speech = recogniseLoudness(samples);
+            // A recogniser doesn't find the times of all words: here, it finds none in quiet utterances.
             const bool knowsTimes = *std::ranges::max_element(samples) > 0.2f;
             if (knowsTimes) speech.words = {{" " + speech.text, 0.2, 1.2}};
             return speech;
@@ -103,7 +104,7 @@ TEST_F(TranscriptionPipelineTests, KeepsTheOthersSoundAndTheTimesOfTheirWords) {
     const MeetingSpeakers speakers = database.store->speakers(database.meetingId);
     const auto segments = database.store->segments(database.meetingId);
     ASSERT_THAT(segments, SizeIs(4));
-    ASSERT_THAT(speakers.words, SizeIs(2)) << "not the user's, nor where the recogniser has none";
+    ASSERT_THAT(speakers.words, SizeIs(2)) << "only those of the others' loud utterances";
     constexpr double start = 2.2; // of the second utterance: 0.2 s before its sound
     EXPECT_THAT(speakers.words.at(segments[1].id), ElementsAre(TimedWord{" loud", start + 0.2, start + 1.2}));
     EXPECT_EQ(speakerAudio->storedSamples(), 3 * ManualSource::spokenSamples);
@@ -124,11 +125,11 @@ TEST_F(TranscriptionPipelineTests, MissingBeginningCountsAsSilence) {
     ASSERT_THAT(segments, SizeIs(2));
     EXPECT_GE(segments[0].start, 99.5);
     EXPECT_LT(segments[0].start, 130) << "even if the machine is very busy";
-    // Only the second utterance includes 0.2 s of silence before its sound.
+    // Each speak() takes 2.4 s. Only the second utterance includes 0.2 s of silence before its sound.
     EXPECT_NEAR(segments[1].start - segments[0].start, 2.4 - 0.2, 0.04);
 }
 
-TEST_F(TranscriptionPipelineTests, TranscribesAQuietUserButNotTheirHeadphones) {
+TEST_F(TranscriptionPipelineTests, TranscribesAQuietUserButNotTheSoundOfTheUsersHeadphones) {
     auto sentence = AudioFileReader::samples(test::resources() / "speech-mini/speech/en-report.wav");
     sentence.resize(4 * 16'000);
     std::vector<float> quietSentence = sentence, silence(sentence.size());
@@ -159,7 +160,7 @@ TEST_F(TranscriptionPipelineTests, TranscribesAQuietUserButNotTheirHeadphones) {
     };
     EXPECT_EQ(countMine(silence), 4);
     EXPECT_EQ(countMine(silence, /*changesMicrophone=*/true), 1 + 4);
-    // While the others speak, too, the microphone only hears them in the user's headphones.
+    // If the others speak at the same time, the quiet voice must be theirs, from the user's headphones.
     EXPECT_EQ(countMine(sentence), 0);
 }
 
@@ -215,8 +216,9 @@ TEST_F(TranscriptionPipelineTests, DropsTheEchoOfTheOthers) {
     EXPECT_EQ(recognised, 3) << "nothing is recognised twice, even without word times";
 }
 
-/// The meeting began 100 s ago, and the sound from then only arrives now. So the user's words have already
-/// been held for long enough, and only wait until the others' earlier speech is recognised.
+/// The user's words are held for a few seconds, because they may turn out to be an echo of the others. Here,
+/// the meeting began 100 s ago, and its sound only arrives now. So these seconds are over, and the words only
+/// wait until the others' earlier speech is recognised.
 class LateEchoTests : public TranscriptionPipelineTests {
 protected:
     LateEchoTests() {
@@ -230,6 +232,7 @@ protected:
 
     const std::shared_ptr<ManualSource> me = std::make_shared<ManualSource>(Speaker::me),
                                         others = std::make_shared<ManualSource>(Speaker::others);
+    /// `startedAt` as a time of the steady clock, by which sound is dated
     const double begun = platform::clocks::steadySeconds() - 100;
     std::unique_ptr<TranscriptionPipeline> meeting;
 };
@@ -250,7 +253,7 @@ TEST_F(LateEchoTests, DoesNotWaitForUnrecognisableSpeech) {
     me->speak(quiet, begun + 50);
     waitForSegments(1);
     others->deliver(std::vector<float>(16'000, loud), begun + 60); // then their source dies
-    me->speak(loud, begun + 60);
+    me->speak(loud, begun + 60); // the end of the others' utterance isn't awaited for long
     waitForSegments(2);
     EXPECT_THAT(stored(), ElementsAre("me: quiet", "me: loud"));
 }
@@ -317,21 +320,21 @@ TEST_F(TranscriptionPipelineTests, RetriesStoringAfterAFullDisk) {
     const auto source = std::make_shared<ManualSource>(Speaker::others);
     const auto meeting = pipeline(recogniseLoudness);
     meeting->start({source});
-    /// Speaks, and waits until the utterance is stored or the next error is reported.
-    const auto speak = [&](float level, int errorsSoFar) {
+    /// Speaks, and waits until the utterance is processed and this many errors have been reported in all.
+    const auto speak = [&](float level, int expectedErrors) {
         source->speak(level);
-        while (backlog != 0 || errors != errorsSoFar)
+        while (backlog != 0 || errors != expectedErrors)
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
     };
     fillDisk();
-    speak(loud, /*errorsSoFar=*/1);
-    speak(quiet, /*errorsSoFar=*/2);
+    speak(loud, /*expectedErrors=*/1);
+    speak(quiet, /*expectedErrors=*/2);
     freeDisk();
-    speak(loud, /*errorsSoFar=*/2);
+    speak(loud, /*expectedErrors=*/2);
     EXPECT_THAT(stored(), ElementsAre("others: loud", "others: quiet", "others: loud"));
 
     fillDisk();
-    speak(quiet, /*errorsSoFar=*/3);
+    speak(quiet, /*expectedErrors=*/3);
     meeting->stop();
     EXPECT_FALSE(meeting->drain());
     EXPECT_EQ(errors, 3) << "a failed retry isn't reported again";

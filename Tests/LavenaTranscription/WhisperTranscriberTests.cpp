@@ -111,9 +111,9 @@ TEST_F(WhisperTranscriberTests, DownloadsAMissingModelAndRepairsADamagedOne) {
     EXPECT_EQ(phases.back().kind, Phase::Kind::ready);
     EXPECT_THAT(hub.content.requests(), SizeIs(contents.size()));
 
-    const Path lost = modelFolder(settings.downloadBase) / "AudioEncoder.mlmodelc" / "model.mil";
-    ASSERT_TRUE(files::exists(lost));
-    std::filesystem::remove(lost);
+    const Path encoder = modelFolder(settings.downloadBase) / "AudioEncoder.mlmodelc" / "model.mil";
+    ASSERT_TRUE(files::exists(encoder));
+    std::filesystem::remove(encoder);
     ASSERT_TRUE(WhisperTranscriber::isDownloaded(settings)) << "nobody notices before the model is loaded";
     WhisperTranscriber next(settings);
     phases.clear();
@@ -124,10 +124,10 @@ TEST_F(WhisperTranscriberTests, DownloadsAMissingModelAndRepairsADamagedOne) {
     EXPECT_EQ(next.transcribe(recording("en-report.wav")), "Please finish the report next week.");
     EXPECT_THAT(hub.content.requests(), SizeIs(contents.size() + 1));
 
-    // The mark of an interrupted download, which names the file that was on its way. Meanwhile, a disk error
-    // has damaged a file that had already arrived.
+    // The mark of an interrupted download names config.json, which has arrived after all. But a disk error
+    // has damaged the encoder, which must be downloaded again.
     files::write(modelFolder(settings.downloadBase) / ".incomplete", "openai_whisper-mini/config.json");
-    files::write(lost, std::string(files::read(lost).size(), 'x'));
+    files::write(encoder, std::string(files::read(encoder).size(), 'x'));
     WhisperTranscriber(settings).prepare();
     EXPECT_THAT(hub.content.requests(), SizeIs(contents.size() + 2));
 }

@@ -79,7 +79,7 @@ private:
     ClickHandler handler_;
 };
 
-/// Unlike the others, not thread-safe at all.
+/// Unlike the other services here, not thread-safe at all.
 class Autostart : public platform::Autostart {
 public:
     bool installed = true, on = false;

@@ -85,7 +85,8 @@ struct Connection {
         request.method = requestLine.substr(0, methodEnd);
         request.target = requestLine.substr(methodEnd + 1, targetEnd - methodEnd - 1);
         request.path = request.target.substr(0, request.target.find('?'));
-        while (lineStart < headEnd + 2) {
+        const std::size_t linesEnd = headEnd + 2; // after the line break of the last header
+        while (lineStart < linesEnd) {
             const auto lineEnd = received.find("\r\n", lineStart);
             const std::string line = received.substr(lineStart, lineEnd - lineStart);
             const auto colon = line.find(':');
@@ -111,12 +112,12 @@ struct Connection {
         if (answer.ranges && answer.status == 200) cutToRange(answer, request);
 
         std::string head = "HTTP/1.1 " + std::to_string(answer.status) + " Scripted\r\n";
-        bool hasLength = answer.chunked || answer.status == 204 || answer.status == 304;
+        bool addsLength = !answer.chunked && answer.status != 204 && answer.status != 304;
         for (const auto& [name, value] : answer.headers) {
             head += name + ": " + value + "\r\n";
-            hasLength |= lowercased(name) == "content-length";
+            if (lowercased(name) == "content-length") addsLength = false;
         }
-        if (!hasLength) head += "Content-Length: " + std::to_string(answer.body.size()) + "\r\n";
+        if (addsLength) head += "Content-Length: " + std::to_string(answer.body.size()) + "\r\n";
         if (answer.chunked) head += "Transfer-Encoding: chunked\r\n";
         if (!send(head + "\r\n")) return false;
         if (request.method == "HEAD") return true;
@@ -190,7 +191,7 @@ struct HttpServer::State {
     std::vector<Request> requests;
     std::map<std::string, std::function<Answer(const Request&)>> answers;
     std::function<Answer(const Request&)> defaultAnswer;
-    std::function<void(const Request&, Answer&)> change;
+    std::function<void(const Request&, Answer&)> changeAnswer; ///< called before each answer is sent
     bool ended = false;
 
     void accept() {
@@ -219,14 +220,15 @@ struct HttpServer::State {
                 requests.push_back(*request);
                 const auto found = answers.find(request->path);
                 decide = found == answers.end() ? defaultAnswer : found->second;
-                intercept = change;
+                intercept = changeAnswer;
                 arrived.notify_all();
             }
             Answer answer = decide ? decide(*request) : Answer{.status = 404};
             if (intercept) intercept(*request, answer);
             if (!connection.sendAnswer(std::move(answer), *request)) break;
         }
-        // The descriptor stays open until the destructor, which may be shutting it down right now.
+        // Doesn't close the descriptor, because the destructor may be using it right now, and closes it
+        // later.
         ::shutdown(connection.socket, SHUT_RDWR);
     }
 };
@@ -297,7 +299,7 @@ void HttpServer::setDefaultAnswer(std::function<Answer(const Request&)> decide) 
 
 void HttpServer::interceptAnswers(std::function<void(const Request&, Answer&)> change) {
     std::lock_guard lock(state_->mutex);
-    state_->change = std::move(change);
+    state_->changeAnswer = std::move(change);
 }
 
 std::vector<HttpServer::Request> HttpServer::requests() const {

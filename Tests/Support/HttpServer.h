@@ -42,7 +42,7 @@ public:
 
         std::optional<std::size_t> cutAfter = {};   ///< hangs up after this many bytes of the body
         std::optional<std::size_t> stallAfter = {}; ///< stalls after this many, until the client hangs up
-        bool sendsNothing = false;                  ///< hangs up, or stalls, before the status line
+        bool sendsNothing = false;                  ///< hangs up at once, or stalls if `stallAfter` is set
 
         /// Uses chunked encoding, so that each piece reaches the client's callback separately.
         bool chunked = false;

@@ -23,7 +23,8 @@ public:
                 data / "models" / "models" / lavena::ModelLocator::repo / "openai_whisper-mini");
         install("voices-mini/speaker-diarization", data / "models" / "diarization" / "speaker-diarization");
         files::write(data / "settings.json", R"({"speechModel": "mini"})");
-        test::program(home / "shell", "printf '%s' \"$HOME/.local/bin\""); // answers with the search path
+        // Lavena asks the user's shell where to search for programs.
+        test::program(home / "shell", "printf '%s' \"$HOME/.local/bin\"");
     }
 
     platform::ChildResult run(const std::vector<std::string>& arguments) const {
@@ -34,7 +35,7 @@ public:
         variables["HOME"] = home.path();
         variables["XDG_DATA_HOME"] = home / "data";
         variables["TMPDIR"] = home / "tmp";
-        variables["SHELL"] = home / "shell"; // finds the fake user's programs before this computer's
+        variables["SHELL"] = home / "shell"; // names the folder with the fake user's programs
         for (const auto& [name, value] : environment) variables[name] = value;
         return {.program = program_, .arguments = arguments, .environment = variables};
     }

@@ -17,9 +17,9 @@
 
 namespace {
 
-/// Set once the environment is clean. A test that restarts its own program can thus choose that program's
-/// environment.
-constexpr const char* cleanFlag = "LAVENA_TESTS";
+/// A variable that marks an isolated environment. If a test restarts its own program, the mark is already
+/// there, and the new process keeps the environment that the test has chosen.
+constexpr const char* isolatedMark = "LAVENA_TESTS";
 
 /// Hides what belongs to the person who runs the tests: their files and settings, desktop and sound, proxies,
 /// tokens and programs. Processes that the tests start inherit this.
@@ -28,7 +28,7 @@ void isolateEnvironment(const platform::Path& home) {
     const std::set<std::string> kept{"TMPDIR", "FONTCONFIG_FILE", "TZ"}; // suites may have set a time zone
     for (const auto& [name, value] : environment::all())
         if (!kept.contains(name) && !name.ends_with("SAN_OPTIONS")) environment::set(name, std::nullopt);
-    // The private servers put their sockets there, and their addresses can't contain a space.
+    // The private servers put their sockets in TMPDIR, and the address of a socket can't contain a space.
     if (environment::get("TMPDIR").value_or("").find(' ') != std::string::npos)
         environment::set("TMPDIR", std::nullopt);
     for (const char* folder : {"HOME", "XDG_RUNTIME_DIR"}) environment::set(folder, home.string());
@@ -37,11 +37,12 @@ void isolateEnvironment(const platform::Path& home) {
     environment::set("PATH", LAVENA_SOUND_SERVER ":/usr/sbin:/usr/bin:/sbin:/bin");
     for (const char* bus : {"DBUS_SESSION_BUS_ADDRESS", "DBUS_SYSTEM_BUS_ADDRESS"})
         environment::set(bus, "disabled:");
-    environment::set(cleanFlag, "");
+    environment::set(isolatedMark, "");
 }
 
-/// Notices when the whole machine stalls, as shared ones do now and then, while sound and timeouts continue.
-/// Even the busiest machine wakes a sleeping thread within a few hundredths of a second.
+/// Notices when the whole machine stalls, as shared ones do now and then. Its clock doesn't stop meanwhile,
+/// so sound is lost and timeouts expire. Even the busiest machine wakes a sleeping thread within a few
+/// hundredths of a second.
 class StallWatch {
 public:
     /// Waits until the thread runs. While it starts, it may hold the allocator's lock; if a test forked at
@@ -64,7 +65,7 @@ private:
 } // namespace
 
 /// Starts and ends like the real programs: no task outlives main. A test that failed while it was disturbed
-/// gets up to two more tries.
+/// gets up to two more tries, if it ran alone. Of several tests, it isn't known which one was disturbed.
 int main(int argc, char** argv) {
     namespace environment = platform::environment;
     constexpr const char* triesLeft = "LAVENA_TESTS_TRIES_LEFT";
@@ -72,7 +73,7 @@ int main(int argc, char** argv) {
     const int tries = std::stoi(environment::get(triesLeft).value_or("2"));
     testing::InitGoogleMock(&argc, argv);
     std::optional<platform::TemporaryFolder> home;
-    if (!environment::get(cleanFlag)) isolateEnvironment(home.emplace("home").path());
+    if (!environment::get(isolatedMark)) isolateEnvironment(home.emplace("home").path());
     platform::ignoreBrokenPipes();
     std::optional<StallWatch> watch(std::in_place);
     const int status = RUN_ALL_TESTS();
@@ -83,7 +84,7 @@ int main(int argc, char** argv) {
         std::puts("The machine stood still in the meantime, or a server crashed. Once more:");
         std::fflush(nullptr);
         home.reset();
-        environment::set(cleanFlag, std::nullopt);
+        environment::set(isolatedMark, std::nullopt);
         environment::set(triesLeft, std::to_string(tries - 1));
         execv("/proc/self/exe", arguments.data());
     }

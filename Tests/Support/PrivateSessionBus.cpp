@@ -32,7 +32,7 @@ PrivateSessionBus::PrivateSessionBus() : state_(std::make_unique<State>()) {
             "</listen><auth>EXTERNAL</auth><policy context=\"default\">"
             "<allow send_destination=\"*\"/><allow receive_sender=\"*\"/><allow own=\"*\"/>"
             "</policy></busconfig>");
-    state_->bus = startServer(
+    state_->bus = startHelper(
         {"dbus-daemon", "--nofork", "--nopidfile", "--config-file=" + (folder / "configuration").string()},
         folder.path());
     waitUntil("the private session bus", [] { return answers("org.freedesktop.DBus"); });
@@ -42,7 +42,7 @@ PrivateSessionBus::~PrivateSessionBus() = default;
 
 void PrivateSessionBus::startKeyring() {
     state_->keyring =
-        startServer({"gnome-keyring-daemon", "--foreground", "--unlock", "--components=secrets"},
+        startHelper({"gnome-keyring-daemon", "--foreground", "--unlock", "--components=secrets"},
                     state_->folder.path(), "password");
     waitUntil("the keyring", [] { return answers("org.freedesktop.secrets"); });
 }

@@ -26,7 +26,7 @@ struct PrivateSessionManager::State {
 
 PrivateSessionManager::PrivateSessionManager(Welcome welcome) : state_(std::make_unique<State>()) {
     std::vector<std::string> arguments{state_->file.string()};
-    if (welcome == Welcome::nobody) arguments.push_back("nobody");
+    if (welcome == Welcome::nobody) arguments.push_back("nobody"); // refuses every connection
     state_->process = std::make_unique<platform::ChildProcess>(
         platform::ChildOptions{.program = LAVENA_SESSION_MANAGER, .arguments = std::move(arguments)});
     waitUntil("the private session manager", [this] { return !state_->written().empty(); });
@@ -39,14 +39,14 @@ void PrivateSessionManager::send(const std::string& order) { state_->process->wr
 
 std::vector<std::string> PrivateSessionManager::notes() const {
     auto lines = state_->written();
-    lines.erase(lines.begin());
+    lines.erase(lines.begin()); // the manager's address
     return lines;
 }
 
 void PrivateSessionManager::suspend() { kill(state_->process->id(), SIGSTOP); }
 
 void PrivateSessionManager::exit() {
-    kill(state_->process->id(), SIGCONT); // comes first: LeakSanitizer suspends the process while it exits
+    kill(state_->process->id(), SIGCONT); // not later, when LeakSanitizer suspends the exiting process
     state_->process->closeInput();
     state_->process->wait();
 }

@@ -7,10 +7,10 @@
 namespace test {
 
 /// An X11 session manager, like those of GNOME and KDE, for a single program. It lives as long as this
-/// object; meanwhile this process and its children use it as the user's own. One at a time.
+/// object; meanwhile this process and its children use it as the user's own. Only one may exist at a time.
 class PrivateSessionManager {
 public:
-    enum class Welcome { anybody, nobody };
+    enum class Welcome { anybody, nobody }; ///< whose connections are accepted
     explicit PrivateSessionManager(Welcome welcome = Welcome::anybody);
     ~PrivateSessionManager();
     PrivateSessionManager(const PrivateSessionManager&) = delete;

@@ -55,14 +55,15 @@ struct PrivateSoundServer::State {
     int silentSocket = -1; ///< accepts connections after ignoreClients(), but never answers
 
     ~State() {
-        // PipeWire 1.4 may crash when a microphone of this kind is unplugged while a program records it.
+        // PipeWire 1.4 may crash when a microphone that reads a pipe is unplugged while a program records it.
+        // That isn't the tested code's fault, so a failed test is repeated.
         for (const auto& process : processes)
             if (const auto exit = process->waitFor(0); exit && exit->signal == SIGSEGV) isDisturbed = true;
         if (silentSocket >= 0) close(silentSocket);
     }
     Path newPath() { return folder / std::to_string(++pathCount); }
     void start(std::vector<std::string> command) {
-        processes.push_back(startServer(std::move(command), folder.path()));
+        processes.push_back(startHelper(std::move(command), folder.path()));
     }
 };
 
@@ -107,12 +108,12 @@ void PrivateSoundServer::hang(double seconds) {
 }
 
 void PrivateSoundServer::refuseClients() {
-    // Over TCP the server doesn't recognise its own user, and this process doesn't have its cookie.
+    // Over TCP, the server only accepts clients that have its cookie, and this process doesn't.
     int port = 20'000 + getpid() % 20'000;
     while (control({"load-module", "module-native-protocol-tcp", "listen=127.0.0.1",
                     "port=" + std::to_string(port)})
                .empty())
-        ++port;
+        ++port; // was taken, as nothing was loaded
     state_->address.emplace("PULSE_SERVER", "tcp:127.0.0.1:" + std::to_string(port));
 }
 
@@ -133,7 +134,8 @@ void pauseThisProcess(double seconds) {
                    .arguments = {"-c", "kill -STOP $1; sleep $2; kill -CONT $1", "sh",
                                  std::to_string(getpid()), std::to_string(seconds)}},
                   "");
-    // The test asked for the pause, so it must not count as a disturbance. Gives the watch time to notice it.
+    // The test asked for the pause, so it must not count as a disturbance. Waits until StallWatch has
+    // noticed it.
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
     isDisturbed = wasDisturbed;
 }
@@ -153,7 +155,7 @@ PrivateSoundServer::startProgram(const std::string& name, std::vector<std::strin
     platform::files::createFolder(program.parent_path());
     platform::files::copy("/usr/bin/pacat", program);
     arguments.insert(arguments.begin(), {program, "--raw", "--format=float32le", "--channels=1"});
-    auto process = startServer(std::move(arguments), state_->folder.path());
+    auto process = startHelper(std::move(arguments), state_->folder.path());
     const auto processProperty = "application.process.id = \"" + std::to_string(process->id()) + '"';
     waitUntil("the first sound of " + name, [&] {
         const std::string streams = control({"list", "sink-inputs"}) + control({"list", "source-outputs"});
@@ -191,7 +193,7 @@ struct PrivateSoundServer::Microphone::State {
     std::condition_variable allHeard;
     std::vector<float> sound;
     std::size_t heard = 0;
-    bool sleeps; ///< the server reads nothing while no program records
+    bool isReadOnDemand; ///< the server reads nothing while no program records
     std::jthread thread;
 
     /// Feeds the server in real time, as hardware does.
@@ -202,11 +204,11 @@ struct PrivateSoundServer::Microphone::State {
         Clock::time_point lastRead;
         for (auto next = Clock::now(); !stop.stop_requested(); next += std::chrono::milliseconds(10)) {
             std::this_thread::sleep_until(next);
-            if (sleeps) {
+            if (isReadOnDemand) {
                 const auto now = Clock::now();
                 if (unreadBytes() < unreadBefore) lastRead = now;
-                // Discards what was heard before a program began to record, except for the last 80 ms: the
-                // server doesn't start to read from an empty pipe.
+                // While no program records, discards the sound, except for the last 80 ms: from an empty
+                // pipe, the server wouldn't start to read.
                 const int excess = unreadBytes() - static_cast<int>(8 * frames * channels * sizeof(float));
                 if (now - lastRead > std::chrono::seconds(1) && excess > 0) {
                     piece.resize(excess / sizeof(float));
@@ -255,29 +257,29 @@ void PrivateSoundServer::Microphone::wait() {
 
 std::unique_ptr<PrivateSoundServer::Microphone>
 PrivateSoundServer::plugInMicrophone(const std::string& name, int sampleRate, int channels) {
-    auto state = std::make_unique<Microphone::State>();
+    auto microphone = std::make_unique<Microphone::State>();
     const Path pipe = state_->newPath();
-    state->server = this;
-    // PipeWire's default is the source with the highest priority.
-    state->module = control(
+    microphone->server = this;
+    // PipeWire's default is the source with the highest priority, so later microphones get a lower one.
+    microphone->module = control(
         {"load-module", "module-pipe-source", "source_name=" + name, "file=" + pipe.string(),
          "format=float32le", "rate=" + std::to_string(sampleRate), "channels=" + std::to_string(channels),
          "source_properties=priority.session=" + std::to_string(2000 - state_->pathCount)});
-    while (!state->module.empty() && state->module.back() == '\n') state->module.pop_back();
+    while (!microphone->module.empty() && microphone->module.back() == '\n') microphone->module.pop_back();
     // Opened for reading too, so that the pipe doesn't break when the server goes away.
-    state->pipe = open(pipe.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
-    if (state->module.empty() || state->pipe < 0)
+    microphone->pipe = open(pipe.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
+    if (microphone->module.empty() || microphone->pipe < 0)
         throw std::runtime_error("Private sound server: no microphone " + name);
-    fcntl(state->pipe, F_SETPIPE_SZ, 1 << 20); // on a busy machine the server may not read for seconds
-    state->sampleRate = sampleRate;
-    state->channels = channels;
-    state->sleeps = state_->kind == Kind::pipeWire;
-    if (state->sleeps)
+    fcntl(microphone->pipe, F_SETPIPE_SZ, 1 << 20); // on a busy machine the server may not read for seconds
+    microphone->sampleRate = sampleRate;
+    microphone->channels = channels;
+    microphone->isReadOnDemand = state_->kind == Kind::pipeWire;
+    if (state_->kind == Kind::pipeWire) // PipeWire answers before the microphone is there
         waitUntil("the microphone " + name,
                   [&] { return !control({"get-default-source"}).ends_with(".monitor\n"); });
-    state->thread =
-        std::jthread([microphone = state.get()](const std::stop_token& stop) { microphone->run(stop); });
-    return std::unique_ptr<Microphone>(new Microphone(std::move(state)));
+    microphone->thread =
+        std::jthread([state = microphone.get()](const std::stop_token& stop) { state->run(stop); });
+    return std::unique_ptr<Microphone>(new Microphone(std::move(microphone)));
 }
 
 } // namespace test

@@ -81,7 +81,7 @@ public:
 
     /// Ends the server at once, as a crash would.
     void crash();
-    /// Starts it again after a crash, with the output that it began with.
+    /// Starts the server again after a crash, as at first: with one output and no microphone.
     void restart();
     /// Suspends the server for this time, and returns afterwards.
     void hang(double seconds);

@@ -4,7 +4,8 @@
 
 namespace test {
 
-/// Returns the folder `Resources`. A function, so that the compiler's cache serves every checkout.
+/// Returns the folder `Resources`. Only the function's own source file contains the path of the checkout, so
+/// other checkouts can share the compiler's cache for all files that call it.
 platform::Path resources();
 /// Returns the `Tests` folder, for files that only tests need.
 platform::Path testData();

@@ -9,7 +9,7 @@
 
 namespace test {
 
-std::unique_ptr<platform::ChildProcess> startServer(std::vector<std::string> command,
+std::unique_ptr<platform::ChildProcess> startHelper(std::vector<std::string> command,
                                                     const platform::Path& home, std::string_view input,
                                                     platform::ChildOptions::Pipe output) {
     command.insert(command.begin(), {"--pdeathsig", "KILL", "--"});

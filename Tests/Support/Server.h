@@ -13,9 +13,9 @@
 namespace test {
 
 /// Starts a program that ends when this process does, even after a crash. It stores its files in `home`, and
-/// `input` is all that it can read.
+/// gets `input` as its standard input.
 std::unique_ptr<platform::ChildProcess>
-startServer(std::vector<std::string> command, const platform::Path& home, std::string_view input = "",
+startHelper(std::vector<std::string> command, const platform::Path& home, std::string_view input = "",
             platform::ChildOptions::Pipe output = platform::ChildOptions::Pipe::none);
 
 /// Throws std::runtime_error after two minutes.

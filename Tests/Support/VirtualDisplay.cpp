@@ -11,7 +11,7 @@ namespace test {
 struct VirtualDisplay::State {
     platform::TemporaryFolder folder{"display"};
     std::unique_ptr<platform::ChildProcess> server =
-        startServer({"Xvfb", "-displayfd", "1", "-screen", "0", "1600x1000x24"}, folder.path(), "",
+        startHelper({"Xvfb", "-displayfd", "1", "-screen", "0", "1600x1000x24"}, folder.path(), "",
                     platform::ChildOptions::Pipe::pipe);
     ScopedEnvironment number{"DISPLAY", ":" + firstLine()};
 

@@ -54,7 +54,7 @@ inline platform::MLModel model(const Ports& inputs, const std::function<Answer(c
                     if (!array) throw std::runtime_error("no input " + name);
                     Array::Shape shape = array->shape();
                     for (std::size_t i = 0; i < shape.size() && i < port.shape.size(); ++i)
-                        if (port.shape[i] < 0) shape[i] = port.shape[i];
+                        if (port.shape[i] < 0) shape[i] = port.shape[i]; // any size fits
                     EXPECT_EQ(shape, port.shape) << name;
                     EXPECT_EQ(array->dataType(), port.type) << name;
                     given.emplace(name, *array);

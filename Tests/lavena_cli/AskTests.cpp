@@ -64,7 +64,7 @@ TEST_F(AskTests, SendsTheLatestMeetingAndPrintsTheAnswer) {
 
 TEST_F(AskTests, PrintsTheWholeAnswerBelowItsPiecesAfterALostConnection) {
     storeTwoMeetings();
-    install("claude", interruptedAnswer("Łó", "Łódź"));
+    install("claude", interruptedAnswer("Łó", "Łódź")); // the output has both pieces, then the answer
     EXPECT_EQ(program.run({"ask", "Where?"}).output, "Łó"
                                                      "Łódź\n"
                                                      "\nŁódź\n");
@@ -74,13 +74,14 @@ TEST_F(AskTests, PrintsTheWholeAnswerBelowItsPiecesAfterALostConnection) {
 /// first character, the command does nothing.
 TEST_F(AskTests, PrintsNoCommandsForTheTerminal) {
     storeTwoMeetings();
+    // The output has both pieces, and then the whole answer.
     install("claude", interruptedAnswer("Yes", "Yes.\\u001b[2J"));
     EXPECT_EQ(program.run({"ask", "Really?"}).output, "Yes"
                                                       "Yes.[2J\n"
                                                       "\nYes.[2J\n");
 }
 
-TEST_F(AskTests, FirstOfRepeatedOptionsCountsButNoneWithinTheQuestion) {
+TEST_F(AskTests, IgnoresOptionsInTheQuestionAndAllButTheFirstOfRepeatedOnes) {
     storeTwoMeetings();
     install("codex", R"({"type":"item.completed","item":{"type":"agent_message","text":"Nothing."}})"
                      "\n");

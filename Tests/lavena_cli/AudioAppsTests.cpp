@@ -9,7 +9,7 @@ using testing::MatchesRegex;
 namespace {
 
 // Parts of the Polish output, for programs that only record and for those that only play.
-const std::string records = "mikrofon=tak dźwięk=nie", plays = "mikrofon=nie dźwięk=tak";
+const std::string onlyRecords = "mikrofon=tak dźwięk=nie", onlyPlays = "mikrofon=nie dźwięk=tak";
 
 TEST(AudioAppsTests, ListsProgramsThatUseSound) {
     const std::string nobody = "(żadna aplikacja nie używa teraz mikrofonu ani nie odtwarza dźwięku)";
@@ -17,10 +17,11 @@ TEST(AudioAppsTests, ListsProgramsThatUseSound) {
     const std::pair<std::vector<lavena::AudioClientActivity>, std::string> cases[] = {
         {{}, nobody},
         {{{.bundleID = "idle", .pid = 3}}, nobody},
-        {{{.input = true}}, "?  " + records + "  " + isIgnored},
+        {{{.input = true}}, "?  " + onlyRecords + "  " + isIgnored},
         {{{.bundleID = "us.zoom.xos", .pid = 7, .input = true},
           {.bundleID = "org.x.helper", .appBundleID = "org.x", .appName = "X", .output = true}},
-         "pid 7  us.zoom.xos  " + records + " → Zoom [zoom]\n" + "org.x.helper  " + plays + " → X [org.x]"},
+         "pid 7  us.zoom.xos  " + onlyRecords + " → Zoom [zoom]\n" + "org.x.helper  " + onlyPlays +
+             " → X [org.x]"},
     };
     for (const auto& [activities, listing] : cases) EXPECT_EQ(lavena::cli::describe(activities), listing);
 }
@@ -40,7 +41,7 @@ TEST(AudioAppsTests, WatchReportsTheStartOfACall) {
         output.append(buffer, count);
     }
     const std::string time = "\\[[0-9]{4}-[0-9-]+T[0-9:]+Z\\]";
-    const std::string listing = "pid [0-9]+  us.zoom.xos  " + records + " → Zoom \\[zoom\\]";
+    const std::string listing = "pid [0-9]+  us.zoom.xos  " + onlyRecords + " → Zoom \\[zoom\\]";
     const std::string start = event + ": started\\(appId: \"zoom\"\\)";
     EXPECT_THAT(output, MatchesRegex(time + "\n" + listing + "\n" + time + " " + start + "\n"));
 }

@@ -19,7 +19,8 @@ protected:
 };
 
 TEST_F(DiarizeTests, PrintsWhoSpokeWhen) {
-    const auto result = program.run({"diarize", recording, "--speakers", "three"}); // ignored: not a number
+    // "three" isn't a number, so it is ignored. The recording happens to have three speakers.
+    const auto result = program.run({"diarize", recording, "--speakers", "three"});
     EXPECT_EQ(result.exit.code, 0);
     EXPECT_THAT(result.errors,
                 ContainsRegex("\nnagranie 45\\.0 s · rozmówców 3 · wczytanie modeli [0-9.]+ s · "
@@ -64,7 +65,8 @@ TEST_F(DiarizeTests, ScoresSpeakersAgainstAReference) {
     EXPECT_THAT(result.output, AllOf(StartsWith("**Rozmówca 1** (00:00:00): The training starts at nine. "),
                                      HasSubstr("\n**Rozmówca 2** (00:00:15): See you next week. ")));
     const std::string over90 = "9[0-9]\\.[0-9]%", below10 = "[0-9]\\.[0-9]%", any = "[0-9.]+%";
-    // Of the time: right, wrong speaker, no speaker. Then the number of speakers in the reference and found.
+    // In English: over 90 % of the time has the right speaker, under 10 % a wrong one, and under 10 % none.
+    // There are 3 speakers in the reference, and 3 in the result.
     EXPECT_THAT(result.errors,
                 ContainsRegex("\ntrafnie " + over90 + " · pomylony rozmówca " + below10 + " · bez rozmówcy " +
                               below10 + " · rozmówców: wzorzec 3, wynik 3\n" +

@@ -36,8 +36,8 @@ TEST(MeetingTests, UsesOneLabelWithoutSpeakers) {
     EXPECT_THAT(result.output, HasSubstr("# Próba\n\n- Start: "));
     EXPECT_THAT(result.output, HasSubstr("\n- [00:00:00] Rozmówcy: Piotr zadzwoni dzisiaj. "));
     EXPECT_THAT(result.errors, HasSubstr("nagranie 34.0 s; transkrypcja "));
-    // Without times of words. 3 utterances, 0 of them with words, 0 speakers. In 0 utterances, the words
-    // differ from the text.
+    // In English: without times of words. 3 utterances, 0 of them with words, 0 speakers. In 0 utterances,
+    // the words differ from the text.
     EXPECT_THAT(result.errors, HasSubstr(", bez znaczników słów); rozpoznawanie rozmówców 0.0 s\n"
                                          "wypowiedzi: 3, ze słowami: 0, rozmówców: 0\n"
                                          "wypowiedzi, w których słowa nie składają się na tekst: 0\n"));
@@ -52,10 +52,10 @@ TEST(MeetingTests, NumbersTheSpeakers) {
     EXPECT_THAT(result.output, HasSubstr("\n- [00:00:00] Rozmówca 1: The training starts at nine. "));
     EXPECT_THAT(result.output, HasSubstr("\n- [00:00:15] Rozmówca 2: See you next week. "));
     EXPECT_THAT(result.output, HasSubstr("\n## Rozmówcy\n"));
-    EXPECT_THAT(result.errors, HasSubstr("ze znacznikami słów"));
+    EXPECT_THAT(result.errors, HasSubstr("ze znacznikami słów")); // with times of words
     const std::string over90 = "(9[0-9]|100)\\.[0-9]%", below10 = "[0-9]\\.[0-9]%";
-    // 3 utterances, 3 of them with words, 3 speakers. Compared with the reference, the speaker is right in
-    // over 90 % of the time, and for as many words.
+    // In English: 3 utterances, 3 of them with words, 3 speakers. Compared with the reference, the speaker is
+    // right for over 90 % of the time, and for over 90 % of the words.
     EXPECT_THAT(result.errors, ContainsRegex("\nwypowiedzi: 3, ze słowami: 3, rozmówców: 3\n"
                                              "wypowiedzi, w których słowa nie składają się na tekst: 0\n"
                                              "plik vs wzorzec: właściwy rozmówca 9[0-9]\\."));
@@ -85,8 +85,8 @@ TEST(MeetingTests, ReportsUnrecognisedUtterances) {
     EXPECT_THAT(printed.errors,
                 MatchesRegex("nie mogę odczytać none.txt[^\n]*\nwypowiedzi nierozpoznane: 2 \\(no text\\)\n"
                              "nagranie .*"));
-    const std::string reference = "wzorzec";
-    EXPECT_THAT(printed.errors, Not(HasSubstr(reference))) << "an unreadable one can't be compared";
+    const std::string referenceInPolish = "wzorzec"; // as in the line with the result of the comparison
+    EXPECT_THAT(printed.errors, Not(HasSubstr(referenceInPolish))) << "there is nothing to compare with";
 }
 
 } // namespace

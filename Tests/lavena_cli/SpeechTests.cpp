@@ -48,7 +48,9 @@ TEST(SpeechTests, CompareWordsPrintsDifferencesAndFailures) {
     using test::failure;
     const auto plain = [](const char* text) { return lavena::RecognisedSpeech{text, {}}; };
     const auto timed = lavena::RecognisedSpeech{"Good day.", {{" Good", 0, 1}, {" day.", 1, 2}}};
-    // Returns what is printed about an utterance, which begins after 0.4 s and takes 2.8 s.
+    // Returns what is printed about an utterance, which begins after 0.4 s and takes 2.8 s: the text
+    // recognised without ("bez") and with ("ze") times of words, and the words. If they weren't recognised,
+    // their number is -1.
     const auto difference = [](int wordCount, const std::string& plainText, const std::string& timedText,
                                const std::string& timedWords) {
         std::string lines = "[0.4 s, 2.8 s długości, słów: " + std::to_string(wordCount) + "]\n";

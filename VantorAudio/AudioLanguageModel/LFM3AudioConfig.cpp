@@ -13,7 +13,7 @@ Prompt asrPrompt(const std::optional<std::string>& language) {
 std::vector<std::span<const float>> splitLongAudio(std::span<const float> samples, const Split& split) {
     const auto samplesIn = [&](double seconds) { return std::size_t(seconds * split.sampleRate); };
     const std::size_t longestUnsplit = samplesIn(split.singlePass),
-                      longestPiece = samplesIn(split.maxSegment), search = samplesIn(split.search);
+                      longestPiece = samplesIn(split.maxSegment), searchedLength = samplesIn(split.search);
     if (samples.size() <= longestUnsplit) return {samples};
     const std::size_t frame = samplesIn(0.02); // cuts in the middle of the quietest 20 ms
     const auto energyOf = [&](std::size_t index) -> double {
@@ -26,8 +26,8 @@ std::vector<std::span<const float>> splitLongAudio(std::span<const float> sample
     std::size_t start = 0;
     while (samples.size() - start > longestPiece) {
         const std::size_t boundary = start + longestPiece;
-        std::size_t quietest = boundary - search; // where the quietest 20 ms begin
-        double energy = 0;                        // of 20 ms
+        std::size_t quietest = boundary - searchedLength; // where the quietest 20 ms begin
+        double energy = 0;                                // of 20 ms
         for (std::size_t i = quietest; i < quietest + frame; ++i) energy += energyOf(i);
         double lowest = energy;
         for (std::size_t i = quietest + 1; i <= boundary - frame; ++i) {

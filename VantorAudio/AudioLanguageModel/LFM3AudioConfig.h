@@ -37,8 +37,8 @@ constexpr std::array<std::int32_t, 2> placeholders{audio, 125032};
 constexpr std::array<std::int32_t, 2> eos{124900, 125014}; ///< tokens that end an answer
 } // namespace Token
 
-/// Each of the decoder's networks reads a fixed number of rows at once, so there are networks for several
-/// numbers. To save time, those for 13 and 16 rows are loaded only when they are needed.
+/// The decoder has separate networks for each number of rows per call. (A row stands for a token or 80 ms of
+/// audio.) To save time at the start, the networks for 13 and 16 rows are loaded only on first use.
 constexpr std::array<int, 2> deferredPrefillRows{13, 16};
 
 constexpr bool contains(std::span<const std::int32_t> ids, std::int32_t id) {
@@ -52,7 +52,7 @@ struct Prompt {
 /// Returns the prompt for a recording. `language` is an English name such as "French".
 Prompt asrPrompt(const std::optional<std::string>& language);
 
-/// How to split a long recording. Times are in seconds.
+/// How to split a long recording; one slightly longer than a piece stays whole. Times are in seconds.
 struct Split {
     double maxSegment = 30; ///< maximum length of a piece, if the recording must be split
     double singlePass = 40; ///< longest recording that needn't be split

@@ -40,34 +40,36 @@ LFM3AudioCoreMLBackbone::LFM3AudioCoreMLBackbone(LFM3AudioPackConfig config,
     ropeFull_ = ropeOf("full");
     ropeSliding_ = ropeOf("sliding");
     std::size_t maxStages = 0;
-    for (const auto& [rows, usableSlots, functions] : config_.callPlans()) {
-        Variant variant{.rows = rows, .usableSlots = usableSlots};
-        bool isLoaded = true;
+    // Each plan becomes a variant of the decoder, which reads `rows` tokens of text or audio at once.
+    for (const auto& [rows, usableCacheSlots, functions] : config_.callPlans()) {
+        Variant variant{.rows = rows, .usableCacheSlots = usableCacheSlots};
+        bool areModelsLoaded = true;
         for (std::size_t stage = 0; stage < functions.size(); ++stage) {
             const auto model = stageModels.find(lfm3AudioStageKey(stage, functions[stage]));
             if (model == stageModels.end())
                 throw LFM3AudioError::modelNotFound(
                     fmt::format("backbone stage {} function {}", stage, functions[stage]));
             variant.pending.push_back(model->second);
-            if (!std::holds_alternative<MLModel>(model->second)) isLoaded = false;
+            if (!std::holds_alternative<MLModel>(model->second)) areModelsLoaded = false;
         }
-        if (isLoaded) load(variant); // otherwise on first use
+        if (areModelsLoaded) load(variant); // creates its arrays; other variants wait for their first use
         variants_[rows].push_back(std::move(variant));
         maxStages = std::max(maxStages, functions.size());
     }
-    // The decoder predicts an answer token by token, and reads each token before it predicts the next one.
+    // Answers need a variant that reads 1 row at a time: each token is read before the next one is predicted.
     if (!variants_.contains(1)) throw LFM3AudioError::invalidModel("pack has no decode function");
-    for (auto& [rows, variants] : variants_) std::ranges::stable_sort(variants, {}, &Variant::usableSlots);
+    for (auto& [rows, variants] : variants_)
+        std::ranges::stable_sort(variants, {}, &Variant::usableCacheSlots);
 
     headInputs_ = LFM3AudioArrays::zeroInputs(head_.modelDescription());
     tensor(headInputs_, "h"); // throws if this input is missing
     requireCapacity(headInputs_, "h", config_.hiddenSize);
-    // The network expects this input, but it is always zero.
+    // The network also expects a value for each token of the vocabulary, but these are always zero.
     headInputs_.insert_or_assign("rp",
                                  MLMultiArray({1, 1, config_.vocabSize}, MLMultiArrayDataType::float16));
     headOptions_.outputBackings = LFM3AudioArrays::outputBackings(head_.modelDescription());
 
-    states_ = makeStates();
+    states_ = makeStates(); // one for each stage of the "decode function", the variant for single rows
     if (maxStages > states_.size())
         throw LFM3AudioError::invalidModel("a function has more stages than the decode function");
 }
@@ -91,6 +93,7 @@ void LFM3AudioCoreMLBackbone::load(Variant& variant) const {
         for (const auto& [name, feature] : model.modelDescription().inputDescriptionsByName)
             if (const auto array = inputs.find(name); array != inputs.end()) stageInputs.insert(*array);
         platform::MLPredictionOptions options{LFM3AudioArrays::outputBackings(model.modelDescription())};
+        // The output "h" has a row for each row that the stage reads.
         requireCapacity(options.outputBackings, "h", std::int64_t(variant.rows) * config_.hiddenSize);
         stages.push_back({model, LFM3AudioInputs(stageInputs), std::move(options)});
     }
@@ -108,7 +111,7 @@ void LFM3AudioCoreMLBackbone::requireSizes(const Variant& variant, const Arrays&
         requireCapacity(inputs, name, rows * config_.headDim);
     requireCapacity(inputs, "mask_s", rows * (config_.fifoLen + rows));
     // Marks the slot of the call's first row. The other rows need the slots after it.
-    requireCapacity(inputs, "onehot", variant.usableSlots - (rows - 1));
+    requireCapacity(inputs, "onehot", variant.usableCacheSlots - (rows - 1));
     requireCapacity(inputs, "write_pos", 1, MLMultiArrayDataType::int32);
     if (const auto mask = inputs.find("mask_g"); mask != inputs.end()) {
         if (mask->second.shape().size() != 4)
@@ -117,8 +120,8 @@ void LFM3AudioCoreMLBackbone::requireSizes(const Variant& variant, const Arrays&
     }
 }
 
-/// Creates an empty cache: a state for each stage. All variants can use the states of any of them, such as
-/// the one for single rows, which is always there.
+/// Creates an empty cache: a state for each stage, which all variants share. Takes the states from the
+/// variant for single rows, because this variant always exists.
 std::vector<platform::MLState> LFM3AudioCoreMLBackbone::makeStates() {
     Variant& forSingleRows = variants_.at(1).front();
     load(forSingleRows);
@@ -130,7 +133,7 @@ std::vector<platform::MLState> LFM3AudioCoreMLBackbone::makeStates() {
 void LFM3AudioCoreMLBackbone::reset() {
     const platform::OperationGate::Turn turn(gate_);
     states_ = makeStates();
-    slot_ = nPad_ = 0;
+    slot_ = paddingSlots_ = 0;
 }
 
 void LFM3AudioCoreMLBackbone::prepare(int rows) {
@@ -144,20 +147,21 @@ void LFM3AudioCoreMLBackbone::prepare(int rows) {
 LFM3AudioCoreMLBackbone::Variant& LFM3AudioCoreMLBackbone::variantFor(int rows) {
     const std::int64_t neededSlots = std::int64_t(slot_) + rows;
     const auto found = variants_.find(rows);
+    // A missing variant has no error of its own. It is reported like a variant without any slots.
     if (found == variants_.end()) throw LFM3AudioError::contextFull(neededSlots, /*available=*/0);
     for (Variant& variant : found->second) // the one with the fewest slots comes first
-        if (variant.usableSlots >= neededSlots) {
+        if (variant.usableCacheSlots >= neededSlots) {
             load(variant);
             return variant;
         }
-    throw LFM3AudioError::contextFull(neededSlots, found->second.back().usableSlots);
+    throw LFM3AudioError::contextFull(neededSlots, found->second.back().usableCacheSlots);
 }
 
 /// Writes the positions of the call's rows, and which cache slots they can see, into the stages' inputs.
 /// Names that end in "_g" belong to layers that see all slots, and "_s" to layers with a sliding window.
 void LFM3AudioCoreMLBackbone::writePositions(const LFM3AudioChunk& chunk, const Arrays& inputs) const {
-    const auto [firstSlot, rows, paddingRows] = chunk;
-    const int firstPosition = firstSlot - nPad_; // the first row after the padding has the position 0
+    const int firstSlot = chunk.slotStart, rows = chunk.q;
+    const int firstPosition = firstSlot - paddingSlots_; // the first row after the padding has the position 0
     const auto valuesOf = [&](const char* name) {
         const auto found = inputs.find(name);
         return found == inputs.end() ? nullptr : found->second.data<Float16>();
@@ -170,11 +174,12 @@ void LFM3AudioCoreMLBackbone::writePositions(const LFM3AudioChunk& chunk, const 
     writeRope(ropeSliding_, "cos_s", "sin_s");
     // This mask covers the cache from its first slot on, without a limit for the window.
     if (Float16* const mask = valuesOf("mask_g"))
-        LFM3AudioPrefill::writeMask(chunk, nPad_, /*firstSlot=*/0, int(inputs.at("mask_g").shape()[3]),
-                                    std::numeric_limits<int>::max(), mask);
+        LFM3AudioPrefill::writeMask(chunk, paddingSlots_, /*firstMaskSlot=*/0,
+                                    int(inputs.at("mask_g").shape()[3]), std::numeric_limits<int>::max(),
+                                    mask);
     // This mask covers the new rows' slots and the `fifoLen` slots before them.
     if (Float16* const mask = valuesOf("mask_s"))
-        LFM3AudioPrefill::writeMask(chunk, nPad_, firstSlot - config_.fifoLen, config_.fifoLen + rows,
+        LFM3AudioPrefill::writeMask(chunk, paddingSlots_, firstSlot - config_.fifoLen, config_.fifoLen + rows,
                                     config_.slidingWindow, mask);
     if (const auto position = inputs.find("write_pos"); position != inputs.end())
         *position->second.data<std::int32_t>() = firstSlot;
@@ -192,7 +197,7 @@ const MLMultiArray& LFM3AudioCoreMLBackbone::call(const LFM3AudioChunk& chunk,
     const auto [firstSlot, rows, paddingRows] = chunk;
     Variant& variant = variantFor(rows);
     if (variant.stages.empty()) throw LFM3AudioError::invalidModel("function has no stages");
-    if (firstSlot == 0) nPad_ = paddingRows; // only the first call can have padding
+    if (firstSlot == 0) paddingSlots_ = paddingRows; // only the first call can have padding
     // The padding rows come first, and are zero.
     Float16* const x = tensor(variant.inputs, "x").data<Float16>();
     Float16* const afterPadding = std::fill_n(x, std::int64_t(paddingRows) * config_.hiddenSize, Float16(0));
@@ -224,7 +229,7 @@ LFM3AudioFeedResult LFM3AudioCoreMLBackbone::feed(const LFM3AudioRows& rows, con
         const std::int64_t newRows = rowsInCall - paddingRows;
         const MLMultiArray& output =
             call(chunk, [&](Float16* into) { rows.write(nextRow, newRows, into, embedding_, nextAudioRow); });
-        // The output has a row for each row of the input. Only the last one predicts what comes next.
+        // The output has a row per input row, padding first. Only the last one predicts what comes next.
         lastOutputRow = output.data<Float16>() + std::int64_t(rowsInCall - 1) * config_.hiddenSize;
         nextRow += newRows;
     }
@@ -234,7 +239,7 @@ LFM3AudioFeedResult LFM3AudioCoreMLBackbone::feed(const LFM3AudioRows& rows, con
 }
 
 /// Returns the token that most likely follows this row of the last stage's output, except those in
-/// `suppress`. The head returns the best tokens of each part of the vocabulary, by their numbers within it.
+/// `suppress`. The head returns the best tokens of each part of the vocabulary, and numbers them per part.
 std::int32_t LFM3AudioCoreMLBackbone::mostLikelyToken(const Float16* outputRow,
                                                       std::span<const std::int32_t> suppress) {
     std::copy_n(outputRow, config_.hiddenSize, headInputs_.at("h").data<Float16>());

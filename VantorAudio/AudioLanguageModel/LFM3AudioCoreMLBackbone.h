@@ -30,15 +30,15 @@ namespace lfm3AudioWant {
 struct NextToken {
     std::span<const std::int32_t> suppress;
 };
-/// The decoder's output for the last row, instead of a token.
+/// The decoder's output for the last row (its "hidden state"), instead of a token.
 struct HiddenRow {};
 } // namespace lfm3AudioWant
 /// What the caller wants the decoder to return.
 using LFM3AudioWant = std::variant<lfm3AudioWant::NextToken, lfm3AudioWant::HiddenRow>;
 
 struct LFM3AudioFeedResult {
-    std::int32_t token = -1;                       ///< -1 if a hidden row was requested
-    std::vector<platform::Float16> hiddenRow = {}; ///< only if requested
+    std::int32_t token = -1;                       ///< -1 if HiddenRow was wanted
+    std::vector<platform::Float16> hiddenRow = {}; ///< empty if NextToken was wanted
 };
 
 /// The decoder of the audio language model. It reads rows, which stand for text and audio, and predicts what
@@ -66,10 +66,11 @@ private:
         LFM3AudioInputs inputs;
         platform::MLPredictionOptions options;
     };
-    /// A variant of the whole decoder: a network for each stage, all of which read the same number of rows.
+    /// A variant of the whole decoder: a network for each stage. All of them read the same number of rows at
+    /// once. A row stands for a token of text or 80 ms of audio.
     struct Variant {
-        int rows = 0;                                  ///< how many rows it reads at once
-        int usableSlots = 0;                           ///< how many slots of the cache it can use
+        int rows = 0;                                  ///< how many rows each call reads
+        int usableCacheSlots = 0;                      ///< how many slots of the cache it can use
         std::vector<LFM3AudioStageModel> pending = {}; ///< one per stage, until `load` loads them
         std::vector<Stage> stages = {};
         LFM3AudioArrays::Arrays inputs = {}; ///< of all stages; those with the same name share an array
@@ -86,16 +87,16 @@ private:
 
     const LFM3AudioPackConfig config_;
     const LFM3AudioEmbeddingTable embedding_;
-    LFM3AudioRope ropeFull_, ropeSliding_; ///< for layers that see all rows, and those with a sliding window
+    LFM3AudioRope ropeFull_, ropeSliding_; ///< for layers that see all input, and those with a sliding window
     const platform::MLModel head_;
     LFM3AudioArrays::Arrays headInputs_;
     platform::MLPredictionOptions headOptions_;
 
     platform::OperationGate gate_;                 ///< guards the members below, and the head's arrays
-    std::map<int, std::vector<Variant>> variants_; ///< by `rows`; each list is sorted by `usableSlots`
+    std::map<int, std::vector<Variant>> variants_; ///< by `rows`; each list is sorted by `usableCacheSlots`
     std::vector<platform::MLState> states_;        ///< the cache: one part per stage, shared by all variants
-    int slot_ = 0;                                 ///< the cache slot for the next row
-    int nPad_ = 0;                                 ///< number of padding rows at the start of the cache
+    int slot_ = 0;                                 ///< the cache slot for the next row of input
+    int paddingSlots_ = 0;                         ///< slots at the start of the cache that contain padding
 };
 
 } // namespace vantor

@@ -65,6 +65,7 @@ void LFM3AudioCoreMLEncoder::run(const std::vector<LFM3AudioEncoderCall>& calls,
 
         variant.model.prediction(variant.inputs, variant.options);
         // The output arrays with the new state become inputs of the next call, so that nothing is copied.
+        // That call may write to the same arrays, because a prediction writes its outputs last.
         for (auto& [name, array] : state_) array = tensor(outputs, name + "_out");
         const auto* const first = tensor(outputs, "emb").data<Float16>();
         rows.insert(rows.end(), first, first + values);

@@ -14,13 +14,13 @@ std::vector<LFM3AudioEncoderCall> LFM3AudioEncoderPlanner::push(const LFM3AudioM
     for (; pending_.frames - done >= framesPerCall; done += framesPerCall)
         calls.push_back(makeCall(pending_.columns(done, done + framesPerCall)));
     pending_ = pending_.columns(done, pending_.frames);
+    // The last push returns at least one call, even without audio.
     if (isFinal && (pending_.frames > 0 || calls.empty())) calls.push_back(makeCall(pending_));
     return calls;
 }
 
 LFM3AudioEncoderCall LFM3AudioEncoderPlanner::makeCall(const LFM3AudioMelBuffer& mel) {
     LFM3AudioEncoderCall call;
-    constexpr std::int64_t contextFrames = framesPerToken;
     const std::int64_t frames = contextFrames + framesPerToken * tokensPerCall_;
     call.mel.resize(std::size_t(LFM3AudioMelBuffer::bands * frames));
     for (std::int64_t i = 0; i < LFM3AudioMelBuffer::bands; ++i) {
@@ -28,21 +28,24 @@ LFM3AudioEncoderCall LFM3AudioEncoderPlanner::makeCall(const LFM3AudioMelBuffer&
         std::copy_n(context_.band(i).begin(), context_.frames, band);
         std::copy_n(mel.band(i).begin(), mel.frames, band + contextFrames);
     }
-    call.m1 = paddingMask(/*framesPerValue=*/2, mel.frames);
-    call.m2 = paddingMask(/*framesPerValue=*/4, mel.frames);
+    // The encoder halves the number of frames several times. It needs one mask after the first halving, and
+    // another after the second.
+    call.m1 = audioMask(/*framesPerMaskValue=*/2, mel.frames);
+    call.m2 = audioMask(/*framesPerMaskValue=*/4, mel.frames);
 
     // The attention mask has a line for each new token. Its columns stand for the 31 tokens before the call,
     // followed by the new ones. The encoder looks at the token itself and the 31 tokens before it.
     constexpr float visible = 0;
-    constexpr float ignored = -30000; // any large negative number that half precision can store
-    constexpr std::int64_t earlierTokens = fifo;
+    constexpr float ignored = -30000;            // any large negative number that half precision can store
+    constexpr std::int64_t earlierTokens = fifo; // the length of the encoder's queue
     const std::int64_t columns = earlierTokens + tokensPerCall_;
     const std::int64_t emptyColumns = std::max<std::int64_t>(earlierTokens - tokenCount_, 0); // at the start
     call.mask.assign(std::size_t(tokensPerCall_ * columns), ignored);
     for (std::int64_t token = 0; token < tokensPerCall_; ++token) {
         const auto line = call.mask.begin() + token * columns;
         const std::int64_t ownColumn = earlierTokens + token;
-        std::fill(line + std::max(emptyColumns, token), line + ownColumn + 1, visible);
+        const std::int64_t firstVisible = std::max(emptyColumns, ownColumn - earlierTokens);
+        std::fill(line + firstVisible, line + ownColumn + 1, visible);
     }
 
     call.outputRows = (mel.frames + framesPerToken - 1) / framesPerToken;
@@ -52,13 +55,14 @@ LFM3AudioEncoderCall LFM3AudioEncoderPlanner::makeCall(const LFM3AudioMelBuffer&
     return call;
 }
 
-std::vector<float> LFM3AudioEncoderPlanner::paddingMask(std::int64_t framesPerValue,
-                                                        std::int64_t newFrames) const {
-    std::vector<float> mask(std::size_t(framesPerToken * (tokensPerCall_ + 1) / framesPerValue));
-    // `mel` begins with the last 8 frames of the previous call. In the first call, these are padding.
-    const std::int64_t firstAudio = (framesPerToken - context_.frames) / framesPerValue;
+std::vector<float> LFM3AudioEncoderPlanner::audioMask(std::int64_t framesPerMaskValue,
+                                                      std::int64_t newFrames) const {
+    std::vector<float> mask(
+        std::size_t((contextFrames + framesPerToken * tokensPerCall_) / framesPerMaskValue));
+    // The first call has no earlier frames, and begins with padding.
+    const std::int64_t firstAudio = (contextFrames - context_.frames) / framesPerMaskValue;
     const std::int64_t audioFrames = context_.frames + newFrames;
-    std::fill_n(mask.begin() + firstAudio, (audioFrames + framesPerValue - 1) / framesPerValue, 1.0f);
+    std::fill_n(mask.begin() + firstAudio, (audioFrames + framesPerMaskValue - 1) / framesPerMaskValue, 1.0f);
     return mask;
 }
 

@@ -11,8 +11,8 @@ namespace vantor {
 struct LFM3AudioEncoderCall {
     std::vector<float> mel; ///< the last 8 frames before the call, the new ones, and padding; band by band
     /// Which frames of `mel` are audio (1) and which are padding (0). The encoder halves the number of frames
-    /// several times, and needs this after the first two halvings: `m1` has a value per 2 frames, and `m2`
-    /// one per 4 frames.
+    /// several times. It needs `m1` after the first halving, with a value per 2 frames, and `m2` after the
+    /// second, with a value per 4 frames.
     std::vector<float> m1, m2;
     /// The attention mask. For each new token, it says which tokens the encoder takes into account: 0 for
     /// these, -30000 for any other.
@@ -34,10 +34,13 @@ public:
     std::vector<LFM3AudioEncoderCall> push(const LFM3AudioMelBuffer& mel, bool isFinal);
 
 private:
+    /// Each call begins with this many frames of the previous one. In the first call, they are padding.
+    static constexpr std::int64_t contextFrames = framesPerToken;
+
     /// Creates a call for these frames. The last call may have fewer frames than the others.
     LFM3AudioEncoderCall makeCall(const LFM3AudioMelBuffer& mel);
     /// Returns `m1` or `m2` of a call. They tell audio from padding, with a value per 2 or 4 frames.
-    std::vector<float> paddingMask(std::int64_t framesPerValue, std::int64_t newFrames) const;
+    std::vector<float> audioMask(std::int64_t framesPerMaskValue, std::int64_t newFrames) const;
 
     std::int64_t tokensPerCall_;
     LFM3AudioMelBuffer pending_;  ///< frames that don't fill a call yet

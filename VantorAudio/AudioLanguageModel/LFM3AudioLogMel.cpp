@@ -53,7 +53,7 @@ LFM3AudioMelBuffer LFM3AudioMelStream::push(std::span<const float> samples, bool
     pending_.insert(pending_.end(), samples.begin(), samples.end());
     totalSamples_ += std::ssize(samples);
     if (isFinal) {
-        // Completes the last frame with silence. If it has already been returned, this changes nothing.
+        // Completes the last frame with silence. Adds none if the samples already end with a whole frame.
         const std::int64_t firstPending = emittedFrames_ * LFM3AudioLogMel::hop;
         pending_.resize(std::size_t(LFM3AudioLogMel::paddedLength(totalSamples_) - firstPending));
     }

@@ -24,7 +24,8 @@ constexpr std::int32_t turnEnd = 125014; ///< token with which the model asks fo
 constexpr std::array<std::int32_t, 3> transcriptEnds{124895, 124899, 124900};
 /// Control tokens that the model must not choose, because they don't belong in a transcript.
 constexpr std::array<std::int32_t, 4> forbiddenTokens{125012, 125015, 125031, 125032};
-/// The same for live chunks before the last one. In these, the model must not end the transcript either.
+/// The same for live chunks before the last one. Here, the control token 125016 is forbidden, too, and so are
+/// 124895 and 124900, because the transcript isn't complete yet. 124899 is allowed, but ends nothing.
 constexpr std::array<std::int32_t, 7> forbiddenLive{124895, 124900, 125012, 125015, 125016, 125031, 125032};
 
 /// Limits for the number of tokens, in case the model repeats itself without end.
@@ -90,8 +91,8 @@ std::vector<std::int32_t> LFM3AudioManager::transcribeSegment(std::span<const fl
     const std::vector<Float16> audioRows = encoder_.encode(mel_(samples));
     const auto [prefix, suffix] = LFM3AudioConfig::asrPrompt(language);
     std::vector<std::int32_t> prompt = withAudioPlaceholders(tokenizer_.encode(prefix), audioRows);
-    const std::vector<std::int32_t> end = tokenizer_.encode(suffix);
-    prompt.insert(prompt.end(), end.begin(), end.end());
+    const std::vector<std::int32_t> suffixIds = tokenizer_.encode(suffix);
+    prompt.insert(prompt.end(), suffixIds.begin(), suffixIds.end());
 
     languageModel_.reset();
     std::int32_t token = nextToken(LFM3AudioRows::mixed(prompt, audioRows, Token::audio), forbiddenTokens);
@@ -139,7 +140,7 @@ void LFM3AudioManager::startLiveTranscription() {
         live_.emplace(LiveState{session, LFM3AudioMelStream(mel_)});
     }
     try {
-        languageModel_.prepare(rowsPerLiveChunk);
+        languageModel_.prepare(rowsPerLiveChunk); // loads the networks that read a whole chunk
     } catch (...) {
         endSession(session);
         throw;
@@ -218,7 +219,7 @@ void LFM3AudioManager::transcribeLiveChunk(const LFM3AudioMelBuffer& mel, bool i
     const int maxTokens = isFinal ? maxFinalTokens : maxChunkTokens;
     std::int32_t token = nextToken(LFM3AudioRows::mixed(ids, audioRows, Token::audio), suppress);
     for (int count = 0; token != turnEnd && count < maxTokens; ++count) {
-        if (isFinal && contains(transcriptEnds, token)) return;
+        if (isFinal && contains(transcriptEnds, token)) return; // only the last chunk can end the transcript
         state.tokens.push_back(token);
         token = nextToken(LFM3AudioRows::tokens({&token, 1}), suppress);
     }

@@ -91,7 +91,7 @@ private:
     std::string textOf(std::span<const std::int32_t> tokens) const;
 
     const LFM3AudioBackend backend_;
-    const bool includesSpeech_;
+    const bool includesSpeech_; ///< whether the models can also speak
     LFM3AudioCoreMLBackbone languageModel_;
 
     platform::OperationGate gate_; ///< guards the members of this block

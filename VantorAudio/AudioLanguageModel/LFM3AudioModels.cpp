@@ -47,11 +47,11 @@ std::string withoutExtension(const std::string& package) {
     return Path(package).replace_extension().string();
 }
 
-/// Loads the decoder's stages. Each has several functions, one for each possible number of rows per call. The
-/// functions for `deferredPrefillRows` are loaded only on first use.
+/// Loads the decoder's stages. Each has several functions, one for each possible number of rows (tokens of
+/// text or audio) per call. The functions for `deferredPrefillRows` are loaded only on first use.
 LFM3AudioStageModels loadStages(const LFM3AudioPackConfig& config, const Path& folder, MLComputeUnits units) {
     LFM3AudioStageModels stages;
-    for (const auto& [rowsPerCall, usableSlots, functions] : config.callPlans()) {
+    for (const auto& [rowsPerCall, usableCacheSlots, functions] : config.callPlans()) {
         const bool isDeferred = LFM3AudioConfig::contains(LFM3AudioConfig::deferredPrefillRows, rowsPerCall);
         for (std::size_t stage = 0; stage < functions.size(); ++stage) {
             const std::string& function = functions[stage];

@@ -33,7 +33,7 @@ LFM3AudioPackConfig LFM3AudioPackConfig::fromJson(const Json& json) {
     const JsonRecord ropes = record.record("rope");
     for (const auto& entry : *json.find("rope")->object()) {
         const std::string& name = entry.first;
-        const JsonRecord rope = ropes.record(name); // its errors say where the value is
+        const JsonRecord rope = ropes.record(name); // knows its place in the file, for error messages
         config.rope[name] = {rope.required<double>("theta"), rope.required<int>("pairs")};
     }
     const JsonRecord embedding = record.record("embedding");
@@ -43,8 +43,8 @@ LFM3AudioPackConfig LFM3AudioPackConfig::fromJson(const Json& json) {
         Stage stage{given.required<std::string>("package"), {}};
         for (const JsonRecord& function : given.records("functions"))
             stage.functions.push_back({.name = function.required<std::string>("name"),
-                                       .q = function.required<int>("q"), // rows per call
-                                       .span = function.optional<int>("span"),
+                                       .q = function.required<int>("q"),       // rows per call
+                                       .span = function.optional<int>("span"), // usable slots of the cache
                                        .role = function.required<std::string>("role"),
                                        .calls = function.optional<std::vector<std::string>>("calls")});
         config.stages.push_back(std::move(stage));
@@ -68,6 +68,7 @@ Json LFM3AudioPackConfig::json() const {
     for (const Stage& stage : stages) {
         Json::Array functions;
         for (const Function& function : stage.functions) {
+            // "q" is the number of rows that a call reads.
             Json json = Json::object({{"name", function.name}, {"q", function.q}, {"role", function.role}});
             if (function.span) json.set("span", *function.span);
             if (function.calls) json.set("calls", *function.calls);
@@ -96,11 +97,11 @@ Json LFM3AudioPackConfig::json() const {
 std::vector<LFM3AudioPackConfig::CallPlan> LFM3AudioPackConfig::callPlans() const {
     std::vector<CallPlan> plans;
     if (stages.empty()) return plans;
-    // The last stage's functions say which functions of the earlier stages belong to them.
+    // Each function of the last stage stands for a group of functions that run together, one for each stage.
     for (const Function& function : stages.back().functions) {
         if (function.role != "decode" && function.role != "prefill") continue;
-        CallPlan plan{.q = function.q, // rows per call
-                      .span = function.span.value_or(cacheLen),
+        CallPlan plan{.q = function.q,                          // rows per call
+                      .span = function.span.value_or(cacheLen), // usable slots of the cache
                       .calls = function.calls.value_or(std::vector(stages.size(), function.name))};
         const bool isDuplicate = std::ranges::count(plans, plan.calls, &CallPlan::calls) > 0;
         if (!isDuplicate) plans.push_back(std::move(plan));

@@ -32,8 +32,8 @@ struct LFM3AudioPackConfig {
         int q = 0;               ///< how many rows it reads at once ("queries")
         std::optional<int> span; ///< number of cache slots it can use; by default, all
         std::string role;        ///< "decode" or "prefill"; others aren't used
-        /// Set only in the last stage: for each stage, the name of the function that runs together with this
-        /// one. If unset, these functions all have the same `name`.
+        /// Only used in the last stage: the names of the functions that run together, one for each stage.
+        /// Without this list, a function of the last stage runs with those of the same name.
         std::optional<std::vector<std::string>> calls;
         bool operator==(const Function&) const = default;
     };
@@ -43,9 +43,9 @@ struct LFM3AudioPackConfig {
         std::vector<Function> functions;
         bool operator==(const Stage&) const = default;
     };
-    /// How to divide a prompt into calls of the decoder.
+    /// How to divide a prompt into calls of the decoder. A prompt has a row for each token or 80 ms of audio.
     struct Prefill {
-        std::vector<int> buckets; ///< how many rows (tokens, or pieces of audio) a call can read
+        std::vector<int> buckets; ///< the possible numbers of rows per call
         bool padFirst = false;    ///< adds padding rows to the first call, see LFM3AudioPrefill
         bool operator==(const Prefill&) const = default;
     };
@@ -61,12 +61,12 @@ struct LFM3AudioPackConfig {
         bool operator==(const Head&) const = default;
     };
 
-    int hiddenSize = 0; ///< numbers in each row that the decoder reads
+    int hiddenSize = 0; ///< numbers per row; a row stands for a token or 80 ms of audio
     int vocabSize = 0;  ///< number of tokens
     int headDim = 0;    ///< values per attention head
     int cacheLen = 0;   ///< how many rows the decoder can remember
     /// Some layers of the decoder take only the latest rows into account: `slidingWindow` rows, including the
-    /// current one. In each call, these layers also get the last `fifoLen` rows of earlier calls.
+    /// current one. For this, each call also gives them the last `fifoLen` rows of earlier calls.
     int fifoLen = 0;
     int slidingWindow = 0;
     std::map<std::string, Rope> rope; ///< "sliding" for layers with a sliding window, "full" for all others
@@ -85,7 +85,7 @@ struct LFM3AudioPackConfig {
 
     /// Which function (see Function) to run in each stage, so that the decoder reads `q` rows at once.
     struct CallPlan {
-        int q = 0;
+        int q = 0;                      ///< rows per call
         int span = 0;                   ///< how many slots of the cache the functions can use
         std::vector<std::string> calls; ///< the name of each stage's function
         bool operator==(const CallPlan&) const = default;

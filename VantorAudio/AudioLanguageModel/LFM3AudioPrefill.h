@@ -21,18 +21,17 @@ namespace LFM3AudioPrefill {
 /// Divides the rows of a prompt into calls. `buckets` are the possible numbers of rows per call, and
 /// remaining rows are read one by one. With buckets of 4 and 16, 22 rows become calls of 16, 4, 1 and 1.
 ///
-/// With `padFirst`, if the cache is empty (`startSlot` 0), the first call gets the rows that don't fill a
-/// call of the largest size, and is padded. The example then becomes two calls of 16: one with 10 padding
-/// rows and 6 others, and one without padding.
+/// With `padFirst`, if the cache is empty (`startSlot` 0), the remainder comes first, and is padded. The 22
+/// rows then become two calls of 16, the first of which begins with 10 rows of padding.
 std::vector<LFM3AudioChunk> plan(int rowCount, std::vector<int> buckets, bool padFirst, int startSlot);
 
 /// Writes the attention mask of a call. For each row that the call reads, it tells which cache slots the
 /// decoder takes into account: 0 for these, -30000 for any other. There are `width` values per row, the first
-/// of which is for the slot `firstSlot`.
+/// of which is for the slot `firstMaskSlot`.
 ///
 /// The decoder takes `window` slots into account: the row's own one and those just before it. The first
-/// `nPad` slots of the cache are padding, which only counts for padding rows.
-void writeMask(const LFM3AudioChunk& chunk, int nPad, int firstSlot, int width, int window,
+/// `paddingSlots` slots of the cache contain padding rows. All other rows ignore these slots.
+void writeMask(const LFM3AudioChunk& chunk, int paddingSlots, int firstMaskSlot, int width, int window,
                platform::Float16* mask);
 
 } // namespace LFM3AudioPrefill
@@ -42,11 +41,12 @@ void writeMask(const LFM3AudioChunk& chunk, int nPad, int firstSlot, int width, 
 class LFM3AudioRope {
 public:
     LFM3AudioRope() = default;
-    /// A row has `headDim` / 2 pairs of values, of which the first `pairs` rotate. Each pair rotates more
-    /// slowly than the one before. The greater `theta` is, the greater is the difference.
-    LFM3AudioRope(double theta, int pairs, int headDim);
+    /// A row has `headDim` / 2 pairs of values, of which the first `rotatingPairs` rotate. Each pair rotates
+    /// more slowly than the one before. A greater `theta` slows down all pairs but the first.
+    LFM3AudioRope(double theta, int rotatingPairs, int headDim);
 
-    /// Writes the cosines and sines of the angles for `rows` positions, `headDim` values each.
+    /// Writes `headDim` cosines and `headDim` sines for each of `rows` positions: those of the angle by which
+    /// each value rotates. The two values of a pair have the same angle.
     void write(int firstPosition, int rows, platform::Float16* cosines, platform::Float16* sines) const;
 
 private:

@@ -41,7 +41,7 @@ public:
         return ids_ ? std::ssize(*ids_) : std::ssize(calculatedRows_) / hidden;
     }
     /// Writes `count` rows, beginning with the row `start`. `audioRow` counts the rows of audio written so
-    /// far: pass 0 to the first call, and the same variable to the next ones. Throws LFM3AudioError
+    /// far: pass the same variable to all calls, with 0 as its initial value. Throws LFM3AudioError
     /// `processingFailed` for an unknown token or missing audio.
     void write(std::int64_t start, std::int64_t count, platform::Float16* into,
                const LFM3AudioEmbeddingTable& embedding, std::int64_t& audioRow) const;

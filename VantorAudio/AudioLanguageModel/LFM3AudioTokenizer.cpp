@@ -31,7 +31,7 @@ std::optional<std::int32_t> idOf(const Json* json) {
 }
 
 /// Returns the pairs of symbols that byte-pair encoding merges, ranked by their order in the file. Pairs are
-/// written as texts ("left right") or as arrays (["left", "right"]). A file that mixes the two has no pairs.
+/// written as texts ("left right") or as arrays (["left", "right"]). Returns none if the file mixes the two.
 PairRanks readRanks(const Json::Array& merges) {
     PairRanks ranks;
     const auto isText = [](const Json& json) { return json.string() != nullptr; };
@@ -57,8 +57,8 @@ std::string readPattern(const Json& json) {
     const Json* steps = outer ? outer->find("pretokenizers") : nullptr;
     if (!steps || !steps->array()) return pattern;
     for (const Json& step : *steps->array()) {
-        const Json *type = step.find("type"), *split = step.find("pattern");
-        const Json* regex = split ? split->find("Regex") : nullptr;
+        const Json *type = step.find("type"), *stepPattern = step.find("pattern");
+        const Json* regex = stepPattern ? stepPattern->find("Regex") : nullptr;
         if (type && *type == Json("Split") && regex && regex->string()) pattern = *regex->string();
     }
     return pattern;

@@ -21,8 +21,8 @@ CanaryConfig::Prompt CanaryConfig::makePrompt(CanaryLanguage source, CanaryLangu
         throw ASRError::processingFailed(fmt::format(
             "canary-1b-v2 only supports translation to or from English; {}→{} is not a trained task",
             from.rawValue, to.rawValue));
-    // The first four tokens begin every prompt. Those after the languages mean: with or without punctuation,
-    // numbers as spoken, no times, no speakers.
+    // The first four tokens begin every prompt. Those after the languages mean: with or without punctuation
+    // and capitals (`pnc`), numbers as spoken, no times, no speakers.
     return {16053, 7, 4, 16, from.tokenId, to.tokenId, pnc ? 5 : 6, 9, 11, 13};
 }
 

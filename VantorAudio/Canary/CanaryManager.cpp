@@ -89,7 +89,7 @@ bool CanaryModels::modelsExist(const platform::Path& folder, CanaryPrecision pre
 
 CanaryModels CanaryModels::load(const platform::Path& folder, CanaryPrecision precision) {
     const ModelFamily family = familyOf(precision);
-    // Compute units are only a preference: this runtime always uses the processor.
+    // The units only matter to other runtimes: this one always uses the processor.
     const auto units =
         precision == CanaryPrecision::int8 ? MLComputeUnits::cpuOnly : MLComputeUnits::cpuAndNeuralEngine;
     CanaryModels models{family.loadModel(folder, names::preprocessorFile, MLComputeUnits::cpuOnly),
@@ -116,7 +116,8 @@ CanaryManager::CanaryManager(CanaryModels models, Prompt prompt)
 std::string CanaryManager::transcribe(std::span<const float> audio) const {
     const bool translates = prompt_.size() > promptTargetLangIndex &&
                             prompt_[promptSourceLangIndex] != prompt_[promptTargetLangIndex];
-    if (translates && std::ssize(audio) > maxSamples) // the message recommends the overload with a VadManager
+    // In the message, "transcribe(audio:vad:)" is the overload with a VadManager.
+    if (translates && std::ssize(audio) > maxSamples)
         logger().warning(fmt::format("Translating {} samples (> 15 s) via overlap chunking; seam merges are "
                                      "unreliable for translation output. Use transcribe(audio:vad:) to split "
                                      "at pauses.",
@@ -168,8 +169,9 @@ std::string CanaryManager::transcribe(const platform::Path& file, const VadManag
 CanaryManager::Tokens CanaryManager::transcribeOverlapping(std::span<const float> audio,
                                                            NanCounter& nanCounter) const {
     const std::int64_t sampleCount = std::ssize(audio);
-    constexpr std::size_t windowTokens = 32; // where to look for the overlap; 3 s of speech have fewer tokens
-    constexpr int minMatch = 4;              // fewer common tokens in a row may be a coincidence
+    // How many tokens to search for the overlap. It lasts 3 s, and has fewer tokens than this.
+    constexpr std::size_t windowTokens = 32;
+    constexpr int minMatch = 4; // fewer common tokens in a row may be a coincidence
     Tokens tokens;
     for (std::int64_t start = 0;; start += maxSamples - chunkOverlapSamples) {
         const std::int64_t length = std::min(maxSamples, sampleCount - start);
@@ -196,10 +198,11 @@ CanaryManager::Tokens CanaryManager::transcribeWindow(std::span<const float> aud
     const auto encoded = models_.encoder.prediction(platform::MLDictionaryFeatureProvider(
         {{"features", *features},
          {"features_length", MLMultiArray::ofInts({1}, {length->toInts().front()})}}));
-    const auto frames = encoded->multiArray("encoder"), valid = encoded->multiArray("encoder_length");
+    const auto frames = encoded->multiArray("encoder"), encodedLength = encoded->multiArray("encoder_length");
     if (!frames) throw ASRError::processingFailed("Canary encoder produced no `encoder`");
-    const auto validFrames =
-        valid && valid->count() > 0 ? std::int64_t(valid->toInts().front()) : encoderFrames;
+    const auto validFrames = encodedLength && encodedLength->count() > 0
+                                 ? std::int64_t(encodedLength->toInts().front())
+                                 : encoderFrames;
     const MLMultiArray mask({1, encoderFrames}, MLMultiArrayDataType::float32);
     std::fill_n(mask.data<float>(), std::clamp<std::int64_t>(validFrames, 1, encoderFrames), 1.0f);
     return greedyDecode(frameMajor(*frames), mask, nanCounter);
@@ -229,7 +232,7 @@ CanaryManager::Tokens CanaryManager::greedyDecode(const MLMultiArray& embeddings
         const std::vector<float> scores =
             SpeechFrames::predict(models_.projection, {{"hidden", hidden}}, "logits", "Canary projection")
                 .toFloats();
-        const bool isValid = nanCounter.add(scores);
+        const bool isValid = nanCounter.check(scores);
         if (!isValid) break;
         const int token = int(platform::indexOfGreatest(scores));
         if (token == eosId) break;

@@ -36,7 +36,7 @@ CohereMelSpectrogram::CohereMelSpectrogram(const Config& config) : epsilon_(conf
 
 CohereMelSpectrogram::Output CohereMelSpectrogram::compute(std::span<const float> audio) const {
     const auto valid = std::size_t(validFrameCount(std::ssize(audio)));
-    constexpr std::size_t paddingFrames = 1;
+    constexpr std::size_t paddingFrames = 1; // for the last frame, which the sound doesn't fill
     Output output{platform::Matrix<float>(std::size_t(settings_.nMels), valid + paddingFrames),
                   std::int64_t(valid)};
     if (valid == 0) return output;

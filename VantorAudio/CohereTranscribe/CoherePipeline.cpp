@@ -119,7 +119,7 @@ CoherePipeline::decodeCacheExternal(const MLMultiArray& hidden, std::int64_t val
     std::map<std::string, platform::MLFeatureValue> inputs{
         {"encoder_hidden_states", hidden},
         {"cross_attention_mask", attentionMask(hidden.shape()[1], validFrames, type)}};
-    std::vector<std::pair<std::string, std::int64_t>> caches; ///< names and layers
+    std::vector<std::pair<std::string, std::int64_t>> caches; ///< names and layers of the KV cache's arrays
     for (std::int64_t layer = 0; layer < numDecoderLayers; ++layer)
         for (const char* kind : {"k", "v"}) {
             caches.emplace_back(fmt::format("{}_cache_{}", kind, layer), layer);
@@ -146,10 +146,10 @@ CoherePipeline::decodeCacheExternal(const MLMultiArray& hidden, std::int64_t val
             token = prompt[std::size_t(step + 1)];
         } else {
             std::vector<float> scores = logits->toFloats();
-            const bool isValid = nanCounter.add(scores);
+            const bool isValid = nanCounter.check(scores);
             if (!isValid) return {.tokens = std::move(output.tokens), .hitCap = false};
-            // The penalty ignores the token just fed, which may follow itself, as in "very very". But without
-            // this token, `applyNoRepeatNgram` would miss repeated sequences.
+            // `token` joins the history only after the penalty, so that a word can be repeated, as in "very
+            // very". The search for repeated sequences needs the complete history.
             applyRepetitionPenalty(scores, history, options.repetitionPenalty);
             history.push_back(token);
             applyNoRepeatNgram(scores, history, options.noRepeatNgram);
@@ -226,7 +226,7 @@ CoherePipeline::TranscriptionResult CoherePipeline::transcribe(std::span<const f
             .encoderSeconds = window.encoderSeconds,
             .decoderSeconds = window.decoderSeconds,
             .totalSeconds = steadySeconds() - start,
-            .cappedWindows = window.hitCap ? 1 : 0};
+            .cappedWindows = window.hitCap ? 1 : 0}; // cut off at the token limit
 }
 
 CoherePipeline::TranscriptionResult CoherePipeline::transcribeLong(std::span<const float> audio,

@@ -95,7 +95,8 @@ private:
     };
     DecodeOutput transcribeWindow(std::span<const float> audio, const LoadedModels& models,
                                   const Options& options, NanCounter& nanCounter) const;
-    /// Finds up to `maxTokens` tokens in the encoder's output `hidden`. Keeps the KV cache for the decoder.
+    /// Finds up to `maxTokens` tokens in the encoder's output `hidden`. The decoder's KV cache is external:
+    /// this function stores it between the steps, and passes it to the model at each step.
     static DecodeOutput decodeCacheExternal(const platform::MLMultiArray& hidden, std::int64_t validFrames,
                                             std::int64_t maxTokens, const LoadedModels& models,
                                             const Options& options, NanCounter& nanCounter);

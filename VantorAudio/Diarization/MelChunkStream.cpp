@@ -43,7 +43,7 @@ std::int64_t MelChunkStream::frameCount() const {
         const std::int64_t padded = samples + 2 * frameRadius; // with the silence before and after the stream
         return samples < 1 ? 0 : (padded - windowLength) / hopLength + 1;
     }
-    const std::int64_t needed = settings_.samplesAfterMiddle;
+    const std::int64_t needed = settings_.samplesAfterFrameMiddle;
     return samples < needed ? 0 : (samples - needed) / hopLength + 1;
 }
 
@@ -67,8 +67,8 @@ std::optional<MelChunkStream::Chunk> MelChunkStream::next(bool allowIncomplete) 
 std::optional<MelChunkStream::Chunk> MelChunkStream::next(std::span<const float>& recording, double rate) {
     auto chunk = next(/*allowIncomplete=*/isEnded_);
     while (!chunk && !recording.empty()) {
-        const auto piece =
-            recording.first(std::min(recording.size(), std::size_t(settings_.core * hopLength)));
+        const auto coreSamples = std::size_t(settings_.core * hopLength); // a chunk without its contexts
+        const auto piece = recording.first(std::min(recording.size(), coreSamples));
         append(piece, rate);
         recording = recording.subspan(piece.size());
         if (recording.empty()) end(); // that was the last piece

@@ -29,7 +29,7 @@ public:
         std::int64_t leftContext = 0, rightContext = 0; ///< mel frames in each context
         /// How much sound must follow the middle of a mel frame before the frame is computed. By default,
         /// this is half of the 512 samples that a frame covers.
-        std::int64_t samplesAfterMiddle = 256;
+        std::int64_t samplesAfterFrameMiddle = 256;
     };
     /// Throws std::invalid_argument if the core is empty or a context is negative.
     explicit MelChunkStream(const Settings& settings);

@@ -38,7 +38,9 @@ public:
         const float framesPerSpeaker =
             float(settings.maxSpkcacheLength / speakers_ - settings.silentFramesPerSpeaker);
         score(probabilities);
-        dropWeak(probabilities, std::int64_t(framesPerSpeaker * settings.clearFramesRate));
+        // Speakers who have enough frames in which they are heard clearly don't need the others.
+        const auto enoughClearFrames = std::int64_t(framesPerSpeaker * settings.clearFramesRate);
+        dropUnclear(probabilities, enoughClearFrames);
         // The frames after the first `maxSpkcacheLength` are new. Raise their scores, so that they have a
         // chance against frames that were chosen before.
         for (std::int64_t speaker = 0; speaker < speakers_; ++speaker)
@@ -59,7 +61,7 @@ public:
         std::vector<std::int64_t> frames;
         for (const std::int64_t position : positions) {
             const std::int64_t frame = position % rowLength_;
-            const bool isPlaceholder = frame >= frames_;
+            const bool isPlaceholder = frame >= frames_; // each row ends with those for silence
             frames.push_back(isPlaceholder ? silentFrame : frame);
         }
         frames.resize(std::size_t(settings_.maxSpkcacheLength), silentFrame);
@@ -74,7 +76,7 @@ private:
     /// Scores each speaker in each frame by the probability that they talk and nobody else does. The score is
     /// positive if this probability is above 0.5.
     void score(std::span<const float> probabilities) {
-        // With the arguments in this order, NaN becomes the threshold.
+        // With the arguments in this order, NaN becomes `minProbability`.
         const auto logarithm = [&](float p) { return std::log(std::max(settings_.minProbability, p)); };
         for (std::int64_t frame = 0; frame < frames_; ++frame) {
             const auto p = probabilities.subspan(std::size_t(frame * speakers_), std::size_t(speakers_));
@@ -90,8 +92,8 @@ private:
     }
 
     /// Drops each speaker's scores for the frames in which they are silent. If at least `enough` of their
-    /// other scores are positive, drops the rest of those, too.
-    void dropWeak(std::span<const float> probabilities, std::int64_t enough) {
+    /// remaining scores are positive, also drops those that aren't.
+    void dropUnclear(std::span<const float> probabilities, std::int64_t enough) {
         for (std::int64_t speaker = 0; speaker < speakers_; ++speaker) {
             const auto speaks = [&](std::int64_t frame) {
                 return probabilities[std::size_t(frame * speakers_ + speaker)] > 0.5f;
@@ -116,7 +118,7 @@ private:
     }
 
     /// Keeps the `count` positions with the best scores. Of equal scores, the first ones are kept. Frames
-    /// that `dropWeak` has dropped are never kept.
+    /// that `dropUnclear` has dropped are never kept.
     void keepBest(std::vector<std::int64_t>& positions, std::int64_t count) const {
         const auto score = [&](std::int64_t position) { return scores_[std::size_t(position)]; };
         std::erase_if(positions, [&](std::int64_t position) { return score(position) == -infinity; });

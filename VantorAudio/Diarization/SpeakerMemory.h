@@ -15,7 +15,7 @@ struct SpeakerMemorySettings {
     std::int64_t preEncoderDims = 0; ///< values per embedding
     std::int64_t maxFifoLength = 0;
     std::int64_t maxSpkcacheLength = 0;
-    std::int64_t minDequeuedFrames = 0;      ///< minimum number of frames that leave a full queue at once
+    std::int64_t minDequeuedFrames = 0;      ///< at least this many frames leave a queue that gets too long
     std::int64_t silentFramesPerSpeaker = 0; ///< frames of silence per speaker in a full cache
     float minProbability = 0;                ///< lower probabilities count as this one in the scores
     float newFrameBoost = 0;                 ///< added to the scores of frames that are new to the cache
@@ -76,7 +76,7 @@ struct SpeakerMemory {
     std::vector<float> fifoPreds; ///< probabilities for the queue's frames, as of the last chunk
 
     /// Appends the chunk's core to the queue. If the queue gets too long, removes its oldest frames and
-    /// returns them. The chunk must have enough embeddings and predictions.
+    /// returns them. The chunk must have embeddings and predictions for its whole core.
     SpeakerFrames advanceQueue(const SpeakerMemorySettings& settings, const SpeakerChunk& chunk);
     /// Adds the frames that `advanceQueue` has just returned, `dequeued`, to the cache. If the cache gets too
     /// long, drops the least useful frames. `predictions` are those of the chunk that `advanceQueue` got.

@@ -37,5 +37,6 @@ constexpr StreamingChunkGeometry geometry(StreamingChunkSize size) {
         StreamingChunkGeometry{20480, 20480, 129, 16, 16, 1280, "1280ms", Repo::parakeetEou1280}};
     return geometries[std::size_t(size)];
 }
+constexpr Repo repo(StreamingChunkSize size) { return geometry(size).repo; }
 
 } // namespace vantor

@@ -75,12 +75,12 @@ StreamingEouAsrManager::StreamingEouAsrManager(const Settings& settings)
       debugFeatures_(settings.debugFeatures),
       eouDebounceMs_(settings.eouDebounceMs),
       configuration_(settings.configuration) {
-    logger().info(fmt::format("Initialized with chunk size: {}ms, EOU debounce: {}ms", sizes_.durationMs,
+    logger().info(fmt::format("Initialized with chunk size: {}ms, EOU debounce: {}ms", geometry_.durationMs,
                               settings.eouDebounceMs));
 }
 
 std::string StreamingEouAsrManager::displayName() const {
-    return fmt::format("Parakeet EOU 120M ({}ms)", sizes_.durationMs);
+    return fmt::format("Parakeet EOU 120M ({}ms)", geometry_.durationMs);
 }
 
 void StreamingEouAsrManager::loadModels(const std::optional<Path>& directory,
@@ -90,7 +90,7 @@ void StreamingEouAsrManager::loadModels(const std::optional<Path>& directory,
     replaceModels([&] {
         if (configuration) configuration_ = *configuration;
         return ModelHub::loadWithRecovery(
-            {.repo = sizes_.repo,
+            {.repo = geometry_.repo,
              .directory = directory.value_or(standard),
              .progressHandler = progressHandler},
             names::requiredModels(),
@@ -121,18 +121,18 @@ void StreamingEouAsrManager::replaceModels(const std::function<StreamingEouModel
 StreamingEouAsrManager::EncoderState StreamingEouAsrManager::initialEncoderState() const {
     auto caches = EncoderCacheManager::createInitialCaches(
         {.channelShape = channelCache, .timeShape = timeCache, .lenShape = {1}});
-    return {EncoderCacheManager::createZeroArray({1, melBands, sizes_.preCacheSize},
+    return {EncoderCacheManager::createZeroArray({1, melBands, geometry_.preCacheSize},
                                                  MLMultiArrayDataType::float32),
             std::move(caches.channel), std::move(caches.time), std::move(caches.len)};
 }
 
 std::optional<LiveRecognizer::Window> StreamingEouAsrManager::nextWindow(std::int64_t end, bool isFinal) {
-    return nextFixedLengthWindow(sizes_.chunkSamples, sizes_.shiftSamples, end, isFinal);
+    return nextFixedLengthWindow(geometry_.chunkSamples, geometry_.shiftSamples, end, isFinal);
 }
 
 LiveRecognizer::Notification StreamingEouAsrManager::decode(const Window&, std::vector<float> samples) {
     if (!loaded_) throw ASRError::notInitialized();
-    samples.resize(std::size_t(sizes_.chunkSamples));
+    samples.resize(std::size_t(geometry_.chunkSamples));
     const AudioMelSpectrogram::Flat mel = melProcessor_.computeFlat(samples);
     const EncoderState& state = loaded_->encoderState;
     const auto output = loaded_->encoder.prediction(platform::MLDictionaryFeatureProvider(
@@ -145,7 +145,7 @@ LiveRecognizer::Notification StreamingEouAsrManager::decode(const Window&, std::
     const auto encoded = output->multiArray("encoded_output");
     if (!encoded) throw ASRError::processingFailed("Missing encoder output");
     RnntDecoder::Result result =
-        loaded_->decoder.decode(*encoded, 0, sizes_.validOutputLen, loaded_->decoderState);
+        loaded_->decoder.decode(*encoded, 0, geometry_.validOutputLen, loaded_->decoderState);
 
     // Nothing can fail from here on.
     const auto next = [&](const char* name, const MLMultiArray& before) {
@@ -157,7 +157,7 @@ LiveRecognizer::Notification StreamingEouAsrManager::decode(const Window&, std::
     loaded_->decoderState = std::move(result.state);
 
     const bool hasTokens = !result.emissions.empty();
-    const std::int64_t firstFrame = processedChunks_ * sizes_.validOutputLen;
+    const std::int64_t firstFrame = processedChunks_ * geometry_.validOutputLen;
     std::vector<std::int64_t> frames;
     bool hasUtteranceEnded;
     {
@@ -170,7 +170,8 @@ LiveRecognizer::Notification StreamingEouAsrManager::decode(const Window&, std::
                                                        : fmt::format("<id:{}>", emission.token));
             frames.push_back(emission.frame);
         }
-        const std::vector<int> times = computeTokenTimestampsMs(firstFrame, frames, sizes_.frameDurationMs());
+        const std::vector<int> times =
+            computeTokenTimestampsMs(firstFrame, frames, geometry_.frameDurationMs());
         results_.tokenTimestampsMs.insert(results_.tokenTimestampsMs.end(), times.begin(), times.end());
         if (debugFeatures_)
             debugFeatureBuffer_.insert(debugFeatureBuffer_.end(), mel.mel.begin(), mel.mel.end());
@@ -196,7 +197,7 @@ bool StreamingEouAsrManager::updateEndOfUtterance(bool hasTokens, bool isEndRepo
     }
     // The end is confirmed if there are no new tokens for a while after the decoder has reported it.
     if (!eouFirstReportedAt_ && !isEndReported) return false;
-    const std::int64_t now = (processedChunks_ + 1) * sizes_.shiftSamples;
+    const std::int64_t now = (processedChunks_ + 1) * geometry_.shiftSamples;
     if (!eouFirstReportedAt_) eouFirstReportedAt_ = now;
     constexpr int perMillisecond = ASRConstants::sampleRate / 1000;
     if (isEouConfirmed_ || (now - *eouFirstReportedAt_) / perMillisecond < eouDebounceMs_) return false;

@@ -43,8 +43,8 @@ struct StreamingEouModels {
 ///     recognizer.processBufferedAudio();
 ///
 /// It reports only the first end; call `reset` to detect the next one. StreamingAsrManager explains what all
-/// live recognisers do. The functions that only this one has don't wait while sound is being decoded, unless
-/// they load models.
+/// live recognisers do. Functions that only this class has don't wait while sound is being decoded, except
+/// for those that load models.
 class StreamingEouAsrManager : public LiveRecognizer,
                                public StreamingAsrTokenTimestampProvider,
                                public StreamingAsrRawTokenProvider,
@@ -121,7 +121,7 @@ private:
     void replaceModels(const std::function<StreamingEouModels()>& load);
 
     const StreamingChunkSize chunkSize_;
-    const StreamingChunkGeometry sizes_ = geometry(chunkSize_);
+    const StreamingChunkGeometry geometry_ = geometry(chunkSize_);
     const bool debugFeatures_;
     std::atomic<int> eouDebounceMs_;
 

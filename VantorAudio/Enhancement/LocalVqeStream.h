@@ -62,7 +62,7 @@ private:
     std::map<std::string, platform::MLMultiArray::Shape> stateShapes_; ///< shape of each state, by name
     platform::MLMultiArray micInput_, referenceInput_;
 
-    platform::OperationGate gate_;                         ///< protects the members below and the two inputs
+    platform::OperationGate gate_; ///< protects the members below, `micInput_` and `referenceInput_`
     std::map<std::string, platform::MLMultiArray> states_; ///< empty before a clip's first call
     std::vector<float> pendingMic_, pendingReference_;     ///< fewer than `samplesPerCall_` samples
     /// Numbers of samples in the current clip: those still to be dropped because of the model's delay,

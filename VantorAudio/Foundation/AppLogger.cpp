@@ -75,7 +75,8 @@ AppLogger::AppLogger(std::string subsystem, std::string category)
 void AppLogger::log(Level level, std::string_view message) const {
     const Configuration current = configuration();
     if (level < current.minimumLevel) return;
-    // Without a system's log, `platform::log` would also write to standard error, unless told that we do so.
+    // `writeLine` prints to standard error. If there is no system log, `platform::log` would print there,
+    // too, but `isPrinted` prevents that.
     const bool isPrinted = current.mirrorsToConsole && level >= Level::warning;
     platform::log(infoOf(level).systemLevel, subsystem_, category_, message, isPrinted);
     if (isPrinted) writeLine(level, category_, message);

@@ -118,12 +118,13 @@ std::vector<float> AudioConverter::convertBuffer(const AVAudioPCMBuffer& buffer,
     if (source.channelCount <= 2) {
         const float* const firstChannel = buffer.floatChannelData(0);
         const bool mixesChannels = format.channelCount == 1;
-        const auto mono =
+        const auto channel =
             mixesChannels ? buffer.mean() : std::vector(firstChannel, firstChannel + buffer.frameLength());
-        const auto samples = resampled(mono, source.sampleRate, format.sampleRate);
+        const auto samples = resampled(channel, source.sampleRate, format.sampleRate);
         log("Audio conversion", double(buffer.frameLength()), samples.size());
         return samples;
     }
+    // More than two channels are always mixed to one, and resampled by linear interpolation.
     if (debug_)
         logger().debug(fmt::format("Manual resampling: {} channels → mono, {}Hz → {}Hz", source.channelCount,
                                    source.sampleRate, format.sampleRate));

@@ -88,7 +88,7 @@ platform::Matrix<float> AudioMelSpectrogram::createMelFilterbank(int nFFT, int n
 }
 
 void AudioMelSpectrogram::analyseFrame(float* mel, std::size_t step) {
-    if (transform_) transform_->powerSpectrum(frame_, power_); // if `nFFT` is odd, `power_` stays 0
+    if (transform_) transform_->powerSpectrum(frame_, power_); // an odd `nFFT` always gives silence
     if (settings_.magPower != 2)
         for (float& power : power_) power = std::pow(power, settings_.magPower / 2);
     const float floor = settings_.logFloor;

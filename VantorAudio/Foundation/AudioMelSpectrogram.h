@@ -39,7 +39,7 @@ public:
         float magPower = 2;             ///< 2 to add up energies, 1 to add up magnitudes
         float logFloor = 0x1p-24f;      ///< avoids the logarithm of 0, see LogFloorMode
         LogFloorMode logFloorMode = LogFloorMode::additive;
-        bool windowPeriodic = false;        ///< ends the Hann window just before 0, not at 0
+        bool windowPeriodic = false;        ///< leaves out the 0 with which a Hann window ends
         std::vector<float> window = {};     ///< `winLength` values; if empty, a Hann window is used
         std::vector<float> filterbank = {}; ///< `nMels` rows of `nFFT` / 2 + 1 weights; if empty, mel filters
     };
@@ -93,7 +93,7 @@ private:
     Settings settings_;
     platform::Matrix<float> filterbank_;
     std::vector<Band> bands_; ///< one per mel filter
-    /// Unset if `nFFT` is odd, because only even lengths are supported. `power_` then stays 0.
+    /// Unset if `nFFT` is odd, because only even lengths are supported. `power_` then stays 0, as in silence.
     std::optional<platform::RealFourierTransform> transform_;
     std::vector<float> frame_; ///< samples of the current frame
     std::vector<float> power_; ///< the current frame's energy at each frequency

@@ -19,7 +19,7 @@ namespace vantor {
 
 /// Which chunk comes next if chunks are read more slowly than sound arrives.
 enum class AudioStreamChunkingStrategy {
-    useFixedSkip,  ///< the next one in order; no sound is lost until the buffer is full
+    useFixedSkip,  ///< the next one, `chunkSkip` after the last; no sound is lost until the buffer is full
     useMostRecent, ///< the newest one; older sound is lost
 };
 

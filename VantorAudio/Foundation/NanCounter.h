@@ -16,8 +16,8 @@ namespace vantor {
 /// the sound, not even that it is silent.
 class NanCounter {
 public:
-    /// Adds the result for one frame or token. Returns false if it contains NaN.
-    bool add(std::span<const float> answer) {
+    /// Counts the result for one frame or token. Returns whether it is valid, which means without NaN.
+    bool check(std::span<const float> answer) {
         const float largest = platform::largestMagnitude(answer); // NaN if any value is NaN
         const bool hasNan = std::isnan(largest);
         ++count_;

@@ -123,7 +123,8 @@ PunctuationCommitLayer::~PunctuationCommitLayer() {
         const platform::OperationGate::UncancellableTurn turn(state_->gate);
         state_->invalidateTimer();
     } catch (const std::logic_error&) {
-        // The layer's own callback destroys it. A second turn can't be taken, because the callback has one.
+        // The layer is being destroyed by its own callback. This thread already has the turn, in which the
+        // callback was called, and can't take another one.
         state_->invalidateTimer();
     }
 }

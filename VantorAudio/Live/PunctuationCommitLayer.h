@@ -44,9 +44,9 @@ public:
     explicit PunctuationCommitLayer(Settings settings);
     ~PunctuationCommitLayer();
 
-    /// Takes the recogniser's latest version of everything since the last commit. If there is a punctuation
-    /// mark in it, commits the text up to the last one at once, and leaves the rest to later calls. If there
-    /// is none, commits everything unless a newer version arrives within `debounceTimeout`.
+    /// Takes the recogniser's latest version of everything since the last commit. If it has punctuation
+    /// marks, immediately commits the text up to the last mark, and leaves the rest to later calls.
+    /// Otherwise, commits everything unless a newer version arrives within `debounceTimeout`.
     CommitLayerUpdate processPartialText(std::string_view text);
     /// Commits everything at the end of an utterance (EOU), when the recogniser notices a pause.
     CommitLayerUpdate processEOU();

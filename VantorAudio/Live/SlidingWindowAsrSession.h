@@ -50,8 +50,8 @@ public:
     /// Cancels the streams, resets the engines and releases everything. Calls that are still creating or
     /// loading something are cancelled, and throw CancellationError.
     ///
-    /// Throws only std::logic_error, and only if it is called by the VocabularyBoosting of a stream. The
-    /// stream would have to wait for itself.
+    /// Throws only std::logic_error, and only if a stream's VocabularyBoosting function calls it: the stream
+    /// would have to wait for itself.
     void cleanup();
 
 private:

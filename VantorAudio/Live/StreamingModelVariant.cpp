@@ -60,7 +60,7 @@ std::span<const Variant> Variant::allCases() {
     static const std::vector<Variant> variants = [] {
         using enum EngineFamily;
         const auto eou = [](const char* name, const char* title, StreamingChunkSize size) {
-            return Variant{name, title, geometry(size).repo, parakeetEou, size};
+            return Variant{name, title, vantor::repo(size), parakeetEou, size};
         };
         const auto nemotronOf = [](const char* name, const char* title, NemotronChunkSize size) {
             return Variant{name, title, vantor::repo(size), nemotron, {}, size};

@@ -36,7 +36,7 @@ DownloadError DownloadError::invalidArtifact(const std::string& path, const std:
 }
 
 DownloadError DownloadError::wrongContent(const std::string& path, const std::string& reason) {
-    return {Case::wrongContent, invalidArtifact(path, reason).what()};
+    return {Case::wrongContent, invalidArtifact(path, reason).what()}; // the user needn't know the difference
 }
 
 DownloadError DownloadError::stalled(const std::string& path, double windowSeconds) {

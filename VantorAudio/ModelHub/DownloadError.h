@@ -20,7 +20,7 @@ public:
         wrongContent,      ///< twice in a row, a file had the right size but the wrong content
         stalled,
         networkDisabled, ///< a request that offline mode forbids
-        modelMissing,    ///< files haven't been downloaded yet, and offline mode forbids it now
+        modelMissing,    ///< the hub may have the files, but offline mode forbids their download
         invalidResponse,
     };
 

@@ -126,7 +126,7 @@ bool isIncomplete(const Path& path, const std::string& name, bool needsCoremldat
     bool hasPartialFile = false;
     if (files::isFolder(path))
         files::walk(path, [&](const Path& entry, const files::Info&) {
-            hasPartialFile = entry.extension() == ".partial";
+            hasPartialFile = entry.extension() == ".partial"; // also true for `pendingMarker`
             return hasPartialFile ? files::Walk::stop : goOn;
         });
     return hasPartialFile;
@@ -146,7 +146,7 @@ std::map<std::string, std::string> parseLoaded(const std::string& note) {
 
 bool hasRevision(const Path& folder, const std::string& revision) {
     const auto revisionMark = tryRead(folder / revisionFile);
-    if (!revisionMark) return revision == "main";
+    if (!revisionMark) return revision == "main"; // "main" isn't recorded
     return platform::utf8::isValid(*revisionMark) &&
            platform::text::trimmed(*revisionMark, platform::text::Space::blanksAndBreaks) == revision;
 }
@@ -183,9 +183,9 @@ void recordLoaded(const Path& folder, const std::set<std::string>& names) {
     if (note != oldNote) files::write(folder / loadedFile, note);
 }
 
-std::set<std::string> loadedNames(const Path& folder, double minQuietSeconds) {
+std::set<std::string> loadedNames(const Path& folder, double minUnchangedSeconds) {
     const auto info = files::info(folder / loadedFile);
-    if (!info || platform::Date::now() - info->modified < minQuietSeconds) return {};
+    if (!info || platform::Date::now() - info->modified < minUnchangedSeconds) return {};
     std::set<std::string> names;
     for (const auto& [name, fingerprint] : parseLoaded(tryRead(folder / loadedFile).value_or(""))) {
         const bool hasChanged = fingerprint != fingerprintOf(folder, {name}, /*ignoresInodes=*/true);
@@ -220,9 +220,9 @@ Contents contents(const Path& folder) {
 }
 
 std::optional<Contents> legacyCacheContents(const Path& folder, const std::string& revision) {
-    const bool needsRecord = revision != "main", hasRecord = files::exists(folder / revisionFile);
-    if (!needsRecord || hasRecord || !files::isFolder(folder)) return std::nullopt;
-    return contents(folder);
+    const bool isRecorded = files::exists(folder / revisionFile);
+    const bool isLegacy = revision != "main" && !isRecorded && files::isFolder(folder);
+    return isLegacy ? std::optional(contents(folder)) : std::nullopt;
 }
 
 bool containsOnly(const Path& folder, const std::vector<RemoteFile>& remote,
@@ -255,11 +255,11 @@ void adoptLegacyCache(const Path& folder, const std::string& revision, const std
         staleFiles.erase(name);
         if (const auto bundle = bundleOf(name, folder)) staleBundles.erase(*bundle);
     }
-    // So are listed files that differ from the hub's, and models with such files.
-    std::set<std::string> names = staleFiles;
+    // Listed files that differ from the hub's are stale, too, and so are models with such files.
+    std::set<std::string> allFiles = staleFiles; // the listed files are added below
     for (const RemoteFile& file : remote) {
         const std::string name = file.pathBelow(hubFolder);
-        names.insert(name);
+        allFiles.insert(name);
         const auto bundle = bundleOf(name, folder);
         if (bundle && staleBundles.contains(*bundle)) continue;
         if (hasMatchingContent(file, folder / name)) continue;
@@ -271,7 +271,7 @@ void adoptLegacyCache(const Path& folder, const std::string& revision, const std
     for (const std::string& name : staleBundles) discard(pathOf(name, folder));
     for (const std::string& name : staleFiles) discard(folder / name);
     // Partial transfers may be from another revision, so they are removed, too.
-    for (const std::string& name : names)
+    for (const std::string& name : allFiles)
         for (const char* suffix : {".partial", ".partial.etag"})
             files::remove(withSuffix(folder / name, suffix));
     files::createFolder(folder);
@@ -291,7 +291,8 @@ void prepareForDownload(const Path& folder, const std::string& revision) {
 void discard(const Path& path) {
     const Path target = files::withoutSlash(path); // a path with a slash at the end has no file name
     // A folder is renamed before its files are removed, so that nobody takes the remaining ones for a
-    // complete model. The extension keeps old versions of this program from looking into it.
+    // complete model. Old versions of this program also search hidden folders, but not inside compiled
+    // models, hence the extension.
     const Path trash = hiddenSibling(target, ".discarded.mlmodelc");
     files::remove(trash); // left by a program that was interrupted
     if (!files::isFolder(target) || files::linkInfo(target)->isLink) {
@@ -320,7 +321,8 @@ void replaceContents(const Path& folder, const Path& source) {
                 return goOn;
             }
             remainingBytes -= info.size;
-            // Skips partial transfers, but not the mark of an incomplete model: the copy is incomplete, too.
+            // Partial transfers aren't copied, except the marker of an incomplete model, because the model's
+            // copy is incomplete, too.
             if (entry.filename() != pendingMarker && isPartialTransfer(entry.filename().string()))
                 return goOn;
             files::linkOrCopy(entry, destination);
@@ -357,13 +359,13 @@ std::optional<UnusableFiles> unusableFiles(const Path& folder) {
                          .error = std::string(fields[2])};
 }
 
-void recordUnusableFiles(const Path& folder, const std::optional<UnusableFiles>& unusable) {
+void setUnusableFiles(const Path& folder, const std::optional<UnusableFiles>& unusable) {
     const Path note = hiddenSibling(folder, ".useless");
     if (!unusable) {
         try {
             if (files::exists(note)) files::remove(note);
         } catch (const FileError&) {
-            // The folder may be read-only. Because of the note, other releases are preferred, but these files
+            // The folder may be read-only. Then the note stays: other releases are preferred, but these files
             // can still be loaded.
         }
         return;
@@ -438,8 +440,8 @@ void createDirectoryRobustly(const Path& folder) {
 }
 
 PendingModels::PendingModels(const Path& folder, const std::vector<Path>& destinations,
-                             const std::set<std::string>& names, bool needsCoremldataBin)
-    : folder_(folder), names_(names) {
+                             const std::set<std::string>& modelFolders, bool needsCoremldataBin)
+    : folder_(folder), modelFolders_(modelFolders) {
     // Models with at least one file that is already here.
     std::set<Path> startedModels;
     for (const Path& destination : destinations) {
@@ -459,7 +461,8 @@ PendingModels::PendingModels(const Path& folder, const std::vector<Path>& destin
         if (missing.empty()) {
             removePartialTransfers(model);
         } else if (isUsable) {
-            missing.clear(); // programs can do without these files, and a mark would keep them from using it
+            // The model works without the missing files. A mark would keep programs from using the model.
+            missing.clear();
         } else {
             createDirectoryRobustly(model);
             files::write(model / pendingMarker, "");
@@ -470,9 +473,10 @@ PendingModels::PendingModels(const Path& folder, const std::vector<Path>& destin
 Path PendingModels::partialFile(const Path& destination) const {
     const auto isComplete = [&](const Path& model) { return missing_.at(model).empty(); };
     std::lock_guard lock(mutex_);
-    // In a complete model, a partial file would mark it as incomplete.
-    const bool isInUse = files::exists(destination) || std::ranges::any_of(modelsOf(destination), isComplete);
-    if (!isInUse) return withSuffix(destination, ".partial");
+    // Next to the destination, a partial file would mark complete models as incomplete.
+    const bool mayBeInUse =
+        files::exists(destination) || std::ranges::any_of(modelsOf(destination), isComplete);
+    if (!mayBeInUse) return withSuffix(destination, ".partial");
     return withSuffix(hiddenSibling(folder_, replacementsSuffix) / destination.lexically_relative(folder_),
                       ".partial");
 }
@@ -488,8 +492,8 @@ void PendingModels::markComplete(const Path& destination) {
 std::vector<Path> PendingModels::modelsOf(const Path& destination) const {
     const std::string file = destination.lexically_relative(folder_).string();
     std::set<std::string> models;
-    for (const std::string& name : names_)
-        if (name.empty() || file.starts_with(name + "/")) models.insert(name);
+    for (const std::string& name : modelFolders_)
+        if (name.empty() || file.starts_with(name + "/")) models.insert(name); // "" is the whole folder
     if (const auto bundle = bundleOf(file, folder_)) models.insert(*bundle);
     std::vector<Path> folders;
     for (const std::string& model : models) folders.push_back(pathOf(model, folder_));

@@ -12,9 +12,9 @@
 #include <vector>
 
 /// Manages the files in a repository's local folder, and checks whether they are complete. Names are relative
-/// to that folder. `hubFolder` is the folder of the hub's repository with the same files, or unset if that is
-/// the repository's root. Callers that change a local folder must hold its lock, see ModelHub. Functions
-/// throw platform::FileError and platform::CancellationError.
+/// to that folder. The local folder matches `hubFolder` in the hub's repository or, if that is unset, the
+/// repository's root. Callers that change a local folder must hold its lock, see ModelHub. Functions throw
+/// platform::FileError and platform::CancellationError.
 ///
 /// A revision is a branch or commit of the hub's repository, usually the branch "main". A hidden file in the
 /// folder records the revision to which its files belong. Without this file, the revision is "main".
@@ -35,9 +35,9 @@ void recordRelease(const platform::Path& folder, const std::string& release);
 /// Records that these files and models have been loaded from the folder.
 void recordLoaded(const platform::Path& folder, const std::set<std::string>& names);
 /// Returns the names of all files and models that have ever been loaded from the folder. Returns an empty set
-/// if the latest new name was recorded less than `minQuietSeconds` ago, because more may follow soon. Also
+/// if this record has changed less than `minUnchangedSeconds` ago, because more names may follow soon. Also
 /// returns an empty set if a file has changed since it was loaded.
-std::set<std::string> loadedNames(const platform::Path& folder, double minQuietSeconds);
+std::set<std::string> loadedNames(const platform::Path& folder, double minUnchangedSeconds);
 
 /// The names of the compiled models (`bundles`) and of the other files in a folder. Hidden files and partial
 /// transfers don't count. If the folder is itself a compiled model, `bundles` has the name "" for it.
@@ -47,15 +47,15 @@ struct Contents {
     bool operator==(const Contents&) const = default;
 };
 Contents contents(const platform::Path& folder);
-/// Folders for revisions other than "main" that were created by old versions of this program have no record
-/// of their revision. Returns the contents of such a folder, and nothing for any other folder.
+/// Old versions of this program didn't record a folder's revision. Returns the folder's contents if this
+/// record is missing although `revision` isn't "main", otherwise nothing.
 std::optional<Contents> legacyCacheContents(const platform::Path& folder, const std::string& revision);
 
 /// Returns whether a local file has the same content as the hub's. Returns false if the hub doesn't report a
 /// digest of the content.
 bool hasMatchingContent(const RemoteFile& remote, const platform::Path& local);
 /// Returns whether every file in the folder is one of `files` and identical to the hub's. Some may be
-/// missing. Files in `mayDiffer` can have any content.
+/// missing. Files in `mayDiffer` can have any content. For `hubFolder`, see the beginning of this file.
 bool containsOnly(const platform::Path& folder, const std::vector<RemoteFile>& files,
                   const std::optional<std::string>& hubFolder, const std::vector<RemoteFile>& mayDiffer = {});
 /// Records the revision of a folder that old versions of this program have created without such a record.
@@ -87,7 +87,7 @@ struct UnusableFiles {
 };
 std::optional<UnusableFiles> unusableFiles(const platform::Path& folder);
 /// Records these files, or removes the record if there are none.
-void recordUnusableFiles(const platform::Path& folder, const std::optional<UnusableFiles>& files);
+void setUnusableFiles(const platform::Path& folder, const std::optional<UnusableFiles>& files);
 
 /// Returns the names of the files and models that don't exist.
 std::vector<std::string> missingModels(const platform::Path& folder, const std::set<std::string>& models);
@@ -117,10 +117,10 @@ void createDirectoryRobustly(const platform::Path& folder);
 /// Models that are already complete aren't marked, so programs can use them during the download. Thread-safe.
 class PendingModels {
 public:
-    /// `destinations` are all files of the download. `names` are folders that count as one model, whatever
-    /// their extension. For `needsCoremldataBin`, see `incompleteFiles`.
+    /// `destinations` are all files of the download. Each of the `modelFolders` counts as one model, whatever
+    /// its extension. For `needsCoremldataBin`, see `incompleteFiles`.
     PendingModels(const platform::Path& folder, const std::vector<platform::Path>& destinations,
-                  const std::set<std::string>& names = {}, bool needsCoremldataBin = true);
+                  const std::set<std::string>& modelFolders = {}, bool needsCoremldataBin = true);
     /// Returns where to store a file during its download. Usually, that is next to its destination. But if
     /// the destination exists or its model is complete, it is in a hidden folder, because `incompleteFiles`
     /// takes any model that contains a partial file for incomplete.
@@ -129,12 +129,12 @@ public:
     void markComplete(const platform::Path& destination);
 
 private:
-    /// Returns the folders of the models that a file belongs to. There may be several, because a folder in
-    /// `names_` can contain compiled models.
+    /// Returns the folders of the models that a file belongs to. There may be several, because one of the
+    /// `modelFolders_` can contain compiled models.
     std::vector<platform::Path> modelsOf(const platform::Path& destination) const;
 
     const platform::Path folder_;
-    const std::set<std::string> names_;
+    const std::set<std::string> modelFolders_;
     mutable std::mutex mutex_;
     std::map<platform::Path, std::set<platform::Path>> missing_; ///< missing files of each model
 };

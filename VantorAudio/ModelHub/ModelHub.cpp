@@ -41,9 +41,9 @@ const AppLogger& logger() {
 template<class Work>
 void withLock(const Request& request, const Work& work) {
     platform::withReports<DownloadProgress>(request.progressHandler, [&](const ProgressHandler& report) {
-        Request requestInLock = request;
-        requestInLock.progressHandler = report;
-        work(requestInLock, Lock(requestInLock));
+        Request requestWithFastHandler = request;
+        requestWithFastHandler.progressHandler = report;
+        work(requestWithFastHandler, Lock(requestWithFastHandler));
     });
 }
 
@@ -95,11 +95,11 @@ bool fetchMissing(const Request& request, const Names& names) {
         throw DownloadError::modelMissing(name, missing);
     }
     bool hasFetched = false;
-    withLock(request, [&](const Request& requestInLock, const Lock& lock) {
+    withLock(request, [&](const Request& requestWithFastHandler, const Lock& lock) {
         if (isAvailable()) return; // another task or program has just downloaded them
         logger().info(
             fmt::format("Models missing or incomplete in cache at {}: {}", folder.string(), missing));
-        RepositoryDownload::download(requestInLock, names, lock);
+        RepositoryDownload::download(requestWithFastHandler, names, lock);
         hasFetched = true;
     });
     return hasFetched;
@@ -143,21 +143,22 @@ void requireReachableHub(const Request& request) {
                               });
 }
 
-/// Called after a load has failed. Downloads other files if the hub has any. `fingerprint` is that of the
-/// files that failed. `hasFallback` means that there is a complete folder of another release.
+/// Called after a load from `folder` has failed. Downloads damaged files again or, if none is damaged, a
+/// newer release if there is one. `fingerprint` is that of the files that failed. `hasFallback` means that
+/// there is a complete folder of another release.
 void repair(const Request& request, const Names& names, const Path& folder, const std::string& fingerprint,
             const char* error, bool hasFallback) {
     if (offlineMode()) {
         logger().warning(fmt::format("Offline mode: load failed and re-download blocked. {}", error));
         return;
     }
-    const auto work = [&](const Request& requestInLock, const Lock& lock) {
+    const auto work = [&](const Request& requestWithFastHandler, const Lock& lock) {
         if (ModelCache::fingerprint(folder, names) != fingerprint) return; // others have just repaired them
         RepositoryDownload::RemoteRelease newest;
         try {
             // If another release can be tried instead, doesn't wait long for the hub.
-            if (hasFallback) requireReachableHub(requestInLock);
-            newest = RepositoryDownload::fetchNewestRelease(requestInLock, names);
+            if (hasFallback) requireReachableHub(requestWithFastHandler);
+            newest = RepositoryDownload::fetchNewestRelease(requestWithFastHandler, names);
         } catch (const std::exception& failure) {
             if (RetryPolicy::isCancellation(failure)) throw;
             logger().warning(
@@ -168,10 +169,10 @@ void repair(const Request& request, const Names& names, const Path& folder, cons
         if (unusable && unusable->localFingerprint == fingerprint &&
             unusable->hubFingerprint == newest.fingerprint()) {
             logger().warning("The model hub still has the same files; not downloading them again.");
-        } else if (!RepositoryDownload::repair(requestInLock, names, folder, newest, lock)) {
-            logLoadFailureSizeDiagnosis(requestInLock, names);
-            ModelCache::recordUnusableFiles(
-                folder, ModelCache::UnusableFiles{fingerprint, newest.fingerprint(), error});
+        } else if (!RepositoryDownload::repair(requestWithFastHandler, names, folder, newest, lock)) {
+            logLoadFailureSizeDiagnosis(requestWithFastHandler, names);
+            ModelCache::setUnusableFiles(folder,
+                                         ModelCache::UnusableFiles{fingerprint, newest.fingerprint(), error});
         }
     };
     try {
@@ -204,7 +205,8 @@ void discardOldReleases(const Request& request, const Names& names, const Path& 
             return other == folder || (other == standardFolder && ModelCache::release(other) == release &&
                                        ModelCache::contents(other) == ModelCache::contents(folder));
         };
-        // The folders of newer releases come first, and aren't affected.
+        // The folders of newer releases come first, and aren't affected. If the release of `folder` isn't
+        // recorded, the folders after `folder` count as old.
         const auto allFolders = RepositoryDownload::allFolders(request);
         const auto firstOld = release ? std::ranges::find(allFolders, release, ModelCache::release)
                                       : std::ranges::find(allFolders, folder);
@@ -215,7 +217,7 @@ void discardOldReleases(const Request& request, const Names& names, const Path& 
         ModelCache::recordLoaded(folder, names);
         // Old folders stay for a day, because programs that already use one may still open more of its files.
         constexpr double daySeconds = 86'400;
-        const Names loaded = ModelCache::loadedNames(folder, /*minQuietSeconds=*/daySeconds);
+        const Names loaded = ModelCache::loadedNames(folder, /*minUnchangedSeconds=*/daySeconds);
         if (loaded.empty()) return;
         const auto isLoaded = [&](const std::string& file) {
             return std::ranges::any_of(loaded, [&](const std::string& name) {
@@ -267,7 +269,7 @@ void loadAndRepair(Request request, const Names& names,
         const std::string fingerprint = ModelCache::fingerprint(folder, names);
         try {
             load(folder, fetched);
-            ModelCache::recordUnusableFiles(folder, std::nullopt); // removes the record of an earlier failure
+            ModelCache::setUnusableFiles(folder, std::nullopt); // forget an earlier failure
             discardOldReleases(request, names, folder);
             return;
         } catch (const std::exception& error) {
@@ -282,8 +284,8 @@ void loadAndRepair(Request request, const Names& names,
                 if (RetryPolicy::isCancellation(failure) || !findUntriedFolder()) throw;
                 logger().warning(fmt::format("The model files can't be repaired. {}", failure.what()));
             }
-            // Repaired files have a new fingerprint, so their folder is untried again. If there is no such
-            // folder, the load has failed for good.
+            // Repaired files have a new fingerprint, so their folder counts as untried again. Without any
+            // untried folder, the load has failed for good.
             if (!findUntriedFolder()) throw;
         }
     }
@@ -328,19 +330,20 @@ bool hasFiles(Repo repo, const Path& folder, const Names& names) {
 
 void download(const Request& request, const Names& additionalModelNames) {
     RepositoryDownload::requireNetwork(request);
-    withLock(request, [&](const Request& requestInLock, const Lock& lock) {
-        RepositoryDownload::download(requestInLock, additionalModelNames, lock);
+    withLock(request, [&](const Request& requestWithFastHandler, const Lock& lock) {
+        RepositoryDownload::download(requestWithFastHandler, additionalModelNames, lock);
     });
 }
 
 Path update(const Request& request, const Names& names) {
     RepositoryDownload::requireNetwork(request);
-    // If older files are already here, the caller needn't wait long for a hub that doesn't respond.
+    // If older files are already here, the caller can go on with these. Then throw soon if the hub doesn't
+    // respond.
     if (findFiles(request, names)) requireReachableHub(request);
     Path folder;
-    withLock(request, [&](const Request& requestInLock, const Lock& lock) {
-        const auto newest = RepositoryDownload::fetchNewestRelease(requestInLock, names);
-        folder = RepositoryDownload::update(requestInLock, names, newest, lock);
+    withLock(request, [&](const Request& requestWithFastHandler, const Lock& lock) {
+        const auto newest = RepositoryDownload::fetchNewestRelease(requestWithFastHandler, names);
+        folder = RepositoryDownload::update(requestWithFastHandler, names, newest, lock);
     });
     return folder;
 }

@@ -144,8 +144,9 @@ openModels(const platform::Path& folder, const std::vector<std::string>& names,
 /// Never throws.
 void logLoadFailureSizeDiagnosis(const Request& request, const Names& requiredFiles);
 
-/// Asks the hub for the request's files, and downloads those that are missing. For a variant, they include
-/// `additionalModelNames` and the small files beside the models, such as settings.
+/// Asks the hub for the request's files, and downloads those that are missing. If the request is for a
+/// variant instead of a subdirectory, also downloads `additionalModelNames` and the small files beside the
+/// models, such as settings.
 ///
 /// Reports fractions up to 0.5 for a variant, because the other half is for opening the models, and up to 1
 /// for a subdirectory.

@@ -185,8 +185,8 @@ std::optional<LocalVqeChunk> LocalVQE::chunk(const VariantName& name) {
     return parseEnum<LocalVqeChunk>(name, localVqeChunks);
 }
 std::string LocalVQE::modelFile(LocalVqeVariant variant, LocalVqeChunk chunk) {
-    return fmt::format("localvqe-{}-{}-{}.mlmodelc", rawValue(variant),
-                       variant == LocalVqeVariant::v13 ? "4.8M" : "1.3M", rawValue(chunk));
+    const char* const modelSize = variant == LocalVqeVariant::v13 ? "4.8M" : "1.3M";
+    return fmt::format("localvqe-{}-{}-{}.mlmodelc", rawValue(variant), modelSize, rawValue(chunk));
 }
 std::string LocalVQE::variantKey(LocalVqeVariant variant, LocalVqeChunk chunk) {
     return rawValue(variant) + "-" + rawValue(chunk);
@@ -302,6 +302,7 @@ Files StyleTTS2::requiredModels() {
             durationPredictorFile, fusedF0nHarSourceFile,
             decoderPreFile,        decoderUpsampleFile};
 }
+/// A bucket is an input length for which models are compiled.
 Files StyleTTS2::bucketModels(int tokens) {
     if (tokens != 64 && tokens != 128 && tokens != 256) return {};
     return {fmt::format("bert_fp16_t{}.mlmodelc", tokens),
@@ -311,6 +312,7 @@ Files StyleTTS2::allModels() {
     return requiredModels() + bucketModels(64) + bucketModels(128) + bucketModels(256);
 }
 
+/// `bucket` is the input length for which the model is compiled, or unset for a model that takes any length.
 std::string Supertonic3::vectorEstimatorFile(const VariantName& precisionSuffix, std::optional<int> bucket) {
     std::string file = precisionSuffix || bucket ? "VectorEstimatorVariants/" : "";
     file += "VectorEstimator_v2";
@@ -347,8 +349,8 @@ Files LuxTts::requiredFiles(const VariantName& variant) {
     const std::string folder = variant ? *variant : defaultVariant();
     return {textEncoderFile(folder),
             fmDecoderFile(folder),
-            vocoder282File,
-            vocoder555File,
+            vocoder282File, // for shorter speech
+            vocoder555File, // for longer speech
             tokensFile,
             configFile};
 }
@@ -412,7 +414,8 @@ SortformerConfig SortformerConfig::corrected() const {
     config.chunkLen = std::max<std::int64_t>(chunkLen, 1);
     // Leaves room for at least one frame of speech per speaker, in addition to the silent frames.
     config.spkcacheLen = std::max(spkcacheLen, numSpeakers * (spkcacheSilFramesPerSpk + 1));
-    // This many frames leave the queue when it is full: at least as many as a chunk adds, and at most all.
+    // When the queue is full, `spkcacheUpdatePeriod` frames leave it: at least as many as a chunk adds, and
+    // at most all.
     const std::int64_t fullQueue = fifoLen + config.chunkLen;
     config.spkcacheUpdatePeriod = std::max(std::min(spkcacheUpdatePeriod, fullQueue), config.chunkLen);
     return config;

@@ -42,7 +42,7 @@ using VariantName = std::optional<std::string>;
 /// Returns the files that a repository's variant needs.
 Files getRequiredModelNames(Repo repo, const VariantName& variant = {});
 
-/// The model that picks the option that fits a text best.
+/// The model that gets a text and a list of options, and picks the option that fits the text best.
 namespace Quorvi {
 constexpr auto model = "quorvi_fp16_options32";
 constexpr auto modelFile = "quorvi_fp16_options32.mlmodelc";
@@ -83,7 +83,7 @@ Files requiredModels();
 namespace ASR {
 constexpr auto preprocessorFile = "Preprocessor.mlmodelc";
 constexpr auto encoderFile = "Encoder.mlmodelc";
-constexpr auto encoderV2File = "Encoder_v2.mlmodelc";
+constexpr auto encoderV2File = "Encoder_v2.mlmodelc"; ///< for the variant "int8-v2"
 constexpr auto encoderInt4File = "EncoderInt4.mlmodelc";
 constexpr auto decoderFile = "Decoder.mlmodelc";
 constexpr auto jointFile = "JointDecision.mlmodelc";
@@ -243,7 +243,7 @@ constexpr auto head = "LFM3-Head-int8b32";
 constexpr auto encoder = "AudioEncoder-fp16";
 constexpr auto depthDecoder = "DepthDecoder-fp16";
 constexpr auto codec = "CodecDecoder-fp16";
-/// Two of these models for Core AI, another runtime than Core ML. The toolkit can't run them.
+/// Models for Core AI, another runtime than Core ML. The toolkit can download them, but not run them.
 constexpr auto coreAILanguageModel = "LFM3-Audio-u8b32-f16L20-23";
 constexpr auto coreAIDepthDecoder = "DepthDecoder-fp16-gpu";
 constexpr auto packConfigFile = "assets/config.json";
@@ -434,7 +434,7 @@ Files requiredModelsZh();
 Files requiredModelsJa();
 } // namespace KokoroAne
 
-/// A recogniser for whole recordings. All versions of its decoder get their cache from outside.
+/// A recogniser for whole recordings. In all decoders, the cache of earlier tokens is an input.
 namespace CohereTranscribe {
 constexpr auto encoderFile = "cohere_encoder.mlmodelc";
 constexpr auto decoderCacheExternalFile = "cohere_decoder_cache_external.mlmodelc";
@@ -533,8 +533,8 @@ struct SortformerConfig {
     /// with a large and with a small bonus, relative to the speaker's places in the cache.
     float strongBoostRate = 0.75f;
     float weakBoostRate = 1.5f;
-    /// Each speaker has the same number of places in the cache. If frames in which the speaker talks alone
-    /// fill at least this share of them, frames in which others talk, too, are left out.
+    /// Each speaker has the same number of places in the cache. If frames in which only this speaker talks
+    /// fill at least this share of the places, frames with several speakers aren't used.
     float minPosScoresRate = 0.5f;
     std::int64_t maxIndex = 99999; ///< not used
     bool operator==(const SortformerConfig&) const = default;

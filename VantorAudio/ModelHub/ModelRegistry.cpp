@@ -68,6 +68,7 @@ std::string mapRevision(const std::string& repository, const std::string& fallba
     return match ? match->second : fallback;
 }
 
+/// Returns the address of a file. On the hub, these addresses contain "resolve".
 std::string resolveModel(const std::string& repository, const std::string& path,
                          const std::string& revision) {
     return validURL(fmt::format("{}/{}/resolve/{}/{}", baseURL(), mapRepoPath(repository), revision, path));

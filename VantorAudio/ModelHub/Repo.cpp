@@ -241,8 +241,8 @@ RepoInfo infoOf(const Row& row) {
     const std::string owner = "VantorInference/";
     RepoInfo info;
     info.name = row.name;
-    info.rawValue = owner + info.name;
-    info.remotePath = owner + info.name.substr(0, info.name.find('/'));
+    info.rawValue = owner + info.name; // such as "VantorInference/kokoro-82m-coreml/ANE"
+    info.remotePath = owner + info.name.substr(0, info.name.find('/')); // without "/ANE"
     if (!row.subPath.empty()) info.subPath = row.subPath;
     info.revision = row.repo == Repo::diarizer ? LAVENA_DIARIZER_REVISION : "main";
     info.folderName = row.folderName.empty() ? platform::text::replacing(row.name, "-coreml", "")

@@ -60,10 +60,10 @@ enum class Repo {
 constexpr int repoCount = int(Repo::chatterboxNano) + 1;
 
 struct RepoInfo {
-    std::string rawValue;               ///< the entry's full name: "owner/" and `name`
-    std::string name;                   ///< "repository" or, if that has several entries, "repository/entry"
+    std::string rawValue;               ///< full name: "owner/" and `name`
+    std::string name;                   ///< "repository" or, for a part of its files, "repository/part"
     std::string remotePath;             ///< the hub's id: "owner/repository"
-    std::optional<std::string> subPath; ///< the folder on the hub with the entry's files; unset for the root
+    std::optional<std::string> subPath; ///< folder with the files in the hub's repository; unset for the root
     std::string revision;
     std::string folderName; ///< local folder in a models root; may contain a "/"
     /// Returns the files of a variant, or the default ones: models and, for some repositories, the files that

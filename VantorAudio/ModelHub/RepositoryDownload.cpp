@@ -33,7 +33,8 @@ using RepositoryDownload::RemoteRelease;
 namespace {
 
 constexpr auto mainBranch = "main";
-/// A folder in the models root. In it, each later release has a models root of its own: "0001-COMMIT".
+/// A folder in the models root, for all releases but the first. Each has its own models root there, such as
+/// "0001-COMMIT".
 constexpr auto releasesFolder = ".releases";
 
 const AppLogger& logger() {
@@ -83,6 +84,7 @@ std::vector<RemoteFile> listRoot(Repo repo, const std::string& revision,
 /// Returns the folder of the hub's repository that corresponds to the local folder, such as "160ms", or
 /// nothing if that is the repository's root.
 std::optional<std::string> remoteFolder(const Request& request) {
+    // The files of a requested subdirectory have the same paths here as on the hub.
     return request.subdirectory ? std::nullopt : repoInfo(request.repo).subPath;
 }
 
@@ -152,10 +154,12 @@ std::optional<RemoteRelease> fetchReleaseAt(const std::string& commit, const Req
 
 /// Completes a list of requested files: adds the hub's versions of all other files that the local folder
 /// contains. Callers need them to find out which of the local files differ from the hub's.
-std::vector<RemoteFile> withLocalFiles(std::vector<RemoteFile> requested, const ModelCache::Contents& local,
-                                       const Request& request, const std::string& revision) {
+std::vector<RemoteFile> withHubVersionsOfLocalFiles(std::vector<RemoteFile> requested,
+                                                    const ModelCache::Contents& local, const Request& request,
+                                                    const std::string& revision) {
     const std::optional<std::string> subPath = remoteFolder(request);
-    // Returns whether the hub's file also exists here or, for a folder, whether any of its files does.
+    // Returns whether the hub's file or its bundle also exists here or, for a folder, whether any of its
+    // files does.
     const auto isLocal = [&](const std::string& path, bool isFolder) {
         const std::string name = RemoteFile{path}.pathBelow(subPath);
         if (local.files.contains(name)) return true;
@@ -324,9 +328,11 @@ bool confirmRelease(const RemoteRelease& release, const Path& folder, const Requ
     if (!ModelCache::hasRevision(folder, mainBranch)) return false;
     const std::string id = release.id();
     if (ModelCache::release(folder) == id) return true;
+    // A folder with another commit has another release. But if a digest is recorded instead of a commit, the
+    // release may be the same.
     if (ModelCache::commit(folder) || damaged.size() > 1) return false;
     if (const auto contents = ModelCache::contents(folder); !contents.isEmpty()) {
-        const auto files = withLocalFiles(release.files, contents, request, release.revision);
+        const auto files = withHubVersionsOfLocalFiles(release.files, contents, request, release.revision);
         if (!ModelCache::containsOnly(folder, files, remoteFolder(request), damaged)) return false;
     }
     files::createFolder(folder);
@@ -394,8 +400,8 @@ std::vector<Path> RepositoryDownload::allFolders(const Request& request) {
                 folders.push_back(root / name);
     // The newest release has the highest number, so it was last.
     std::ranges::reverse(folders);
-    // The standard folder comes before the first folder with the same release. If there is none, its release
-    // is the oldest, so it comes last.
+    // If other folders have the same release as the standard folder, it comes before them. Otherwise, the
+    // standard folder has the oldest release, and comes last.
     const auto release = ModelCache::release(standardFolder(request));
     const auto position = release ? std::ranges::find(folders, release, ModelCache::release) : folders.end();
     folders.insert(position, standardFolder(request));
@@ -408,7 +414,7 @@ std::vector<std::string> RepositoryDownload::missingFiles(Repo repo, const Path&
 
 bool RepositoryDownload::discard(const Request& request, const Path& folder) {
     const bool existed = files::exists(folder);
-    // Any other folder has a models root of its own, which is removed with it.
+    // The folder of a later release is removed together with its own models root, "0001-COMMIT".
     const bool isStandard = folder == standardFolder(request);
     ModelCache::discard(isStandard ? folder : ModelHub::rootOf(request.repo, folder).value());
     ModelCache::removeUnfinishedReplacements(folder);
@@ -424,7 +430,7 @@ void RepositoryDownload::removeLeftovers(const Request& request) {
 
 void RepositoryDownload::download(const Request& request, const Names& names, const Lock& lock) {
     requireNetwork(request);
-    const Names allNames = withVariantFiles(request, names);
+    const Names namesWithVariant = withVariantFiles(request, names);
     if (!request.subdirectory)
         logger().info("Downloading " + repoInfo(request.repo).folderName + " from HuggingFace...");
     report(request, 0, downloadPhase::Listing{});
@@ -433,26 +439,29 @@ void RepositoryDownload::download(const Request& request, const Names& names, co
     if (revision != mainBranch) {
         // Only "main" has releases. Any other revision has a single folder.
         const Path& folder = lock.folder();
-        const RemoteRelease release{revision, listFiles(request, allNames, revision)};
+        const RemoteRelease release{revision, listFiles(request, namesWithVariant, revision)};
         // A folder from an old version of this program may contain files of another revision.
         if (const auto legacyContents = ModelCache::legacyCacheContents(folder, revision)) {
-            const auto hubFiles = withLocalFiles(release.files, *legacyContents, request, revision);
+            const auto hubFiles =
+                withHubVersionsOfLocalFiles(release.files, *legacyContents, request, revision);
             ModelCache::adoptLegacyCache(folder, revision, hubFiles, remoteFolder(request));
         }
         ModelCache::prepareForDownload(folder, revision);
-        return completeFolder(request, allNames, release, folder, lock);
+        return completeFolder(request, namesWithVariant, release, folder, lock);
     }
     if (!request.forceDownload) {
         // Begins with the folder that lacks the fewest files.
         std::vector<Path> folders = allFolders(request);
-        std::ranges::stable_sort(
-            folders, {}, [&](auto& folder) { return missingFiles(request.repo, folder, allNames).size(); });
+        std::ranges::stable_sort(folders, {}, [&](auto& folder) {
+            return missingFiles(request.repo, folder, namesWithVariant).size();
+        });
         for (const Path& folder : folders) {
             try {
                 const auto commit = ModelCache::commit(folder);
-                const auto release = commit ? fetchReleaseAt(*commit, request, allNames) : std::nullopt;
+                const auto release =
+                    commit ? fetchReleaseAt(*commit, request, namesWithVariant) : std::nullopt;
                 if (!release) continue;
-                completeFolder(request, allNames, *release, folder, lock);
+                completeFolder(request, namesWithVariant, *release, folder, lock);
                 if (ModelHub::findFiles(request, names)) return;
             } catch (const DownloadError& error) {
                 if (RetryPolicy::isRetryable(error)) throw; // the folder isn't at fault
@@ -489,15 +498,15 @@ std::string RemoteRelease::fingerprint() const {
 
 Path RepositoryDownload::update(const Request& request, const Names& names, const RemoteRelease& newest,
                                 const Lock& lock) {
-    const Names allNames = withVariantFiles(request, names);
-    const Path folder = folderFor(newest, request, allNames);
-    completeFolder(request, allNames, newest, folder, lock);
+    const Names namesWithVariant = withVariantFiles(request, names);
+    const Path folder = folderFor(newest, request, namesWithVariant);
+    completeFolder(request, namesWithVariant, newest, folder, lock);
     return folder;
 }
 
 bool RepositoryDownload::repair(const Request& request, const Names& names, const Path& folder,
                                 const RemoteRelease& newest, const Lock& lock) {
-    const Names allNames = withVariantFiles(request, names);
+    const Names namesWithVariant = withVariantFiles(request, names);
     // Returns the requested files of a release that are missing from the folder or differ there.
     const auto differencesFrom = [&](const RemoteRelease& release) {
         const auto isWanted = [&](const RemoteFile& file) {
@@ -528,15 +537,15 @@ bool RepositoryDownload::repair(const Request& request, const Names& names, cons
     }
     // Otherwise, the files are compared with the folder's own release.
     if (const auto commit = ModelCache::commit(folder))
-        if (const auto ownRelease = fetchReleaseAt(*commit, request, allNames))
+        if (const auto ownRelease = fetchReleaseAt(*commit, request, namesWithVariant))
             if (const RemoteRelease damaged = differencesFrom(*ownRelease); !damaged.files.empty()) {
                 downloadAgain(damaged);
                 return true;
             }
-    // No file is damaged. The newest release can only help if it has other files.
-    if (differing.files.empty() || !containsAll(newest.files, allNames, request)) return false;
+    // No file is damaged. The newest release can only help if its files differ from these.
+    if (differing.files.empty() || !containsAll(newest.files, namesWithVariant, request)) return false;
     logger().info("Trying the newest release…");
-    update(request, allNames, newest, lock);
+    update(request, namesWithVariant, newest, lock);
     return true;
 }
 
@@ -559,6 +568,7 @@ HFTreeLister::IncludeRule RepositoryDownload::repoIncludeRule(const std::optiona
         return [=](const std::string& path, bool isFolder) {
             if (patterns.empty() || isBelowPattern(path)) return true;
             if (isFolder) return leadsToPattern(path);
+            // Even the pattern of a single file ends with a "/".
             const bool isRequested = any([&](const std::string& pattern) { return pattern == path + "/"; });
             return isRequested || (includesTextFiles && (path.ends_with(".json") || path.ends_with(".txt")));
         };

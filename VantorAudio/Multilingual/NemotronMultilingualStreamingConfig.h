@@ -19,7 +19,8 @@ struct NemotronMultilingualStreamingConfig : NemotronStreamingConfig {
     std::map<std::string, std::int64_t> promptDictionary{{"auto", 101}}; ///< prompts by language code
     std::set<int> langTagTokenIds; ///< tokens that only name the language
 
-    /// Throws like NemotronMetadata.
+    /// Reads a "metadata.json", without checking the values. Throws platform::FileError, platform::JsonError
+    /// and ASRError `processingFailed`.
     static NemotronMultilingualStreamingConfig fromFile(const platform::Path& metadata);
     /// Checks what NemotronStreamingConfig::validate checks, and `vocabSize`, `encoderDim` and the prompts.
     void validate() const;

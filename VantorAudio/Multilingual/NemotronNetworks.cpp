@@ -77,7 +77,7 @@ Path locateModelBundle(const Path& folder, NemotronNetwork network, const AppLog
     } catch (const platform::FileError& error) {
         logger.warning(fmt::format("Could not cache compiled model next to .mlpackage ({}); using temp path.",
                                    error.what()));
-        return *found; // can be loaded as it is, without a temporary path
+        return *found; // despite the message, the package itself is loaded, not a temporary copy
     }
     return folder / compiled;
 }
@@ -167,7 +167,7 @@ void requireCompatible(const NemotronNetworks& networks, const NemotronMultiling
     requireInput(networks.at(encoder), compiledName(encoder), "cache_time", config.cacheTimeShape);
 }
 
-bool hasDecodePath(const NemotronNetworks& networks) {
+bool canFindTokens(const NemotronNetworks& networks) {
     return networks.contains(NemotronNetwork::decoderJoint) ||
            networks.contains(NemotronNetwork::decoderJointNoEncProj) ||
            networks.contains(NemotronNetwork::decoderJointArgmax) ||
@@ -177,7 +177,7 @@ bool hasDecodePath(const NemotronNetworks& networks) {
 bool lacksScores(const NemotronNetworks& networks) {
     NemotronNetworks withScores = networks;
     withScores.erase(NemotronNetwork::decoderJointArgmax);
-    return hasDecodePath(networks) && !hasDecodePath(withScores);
+    return canFindTokens(networks) && !canFindTokens(withScores);
 }
 
 } // namespace vantor::NemotronNetworkFiles

@@ -70,7 +70,7 @@ bool encoderIsStateful(const NemotronNetworks& networks);
 /// Throws AsrModelsError if a network belongs to another recogniser or has other sizes than "metadata.json".
 void requireCompatible(const NemotronNetworks& networks, const NemotronMultilingualStreamingConfig& config);
 /// Whether the networks can turn frames into tokens.
-bool hasDecodePath(const NemotronNetworks& networks);
+bool canFindTokens(const NemotronNetworks& networks);
 /// Whether `decoderJointArgmax` is the only way to find tokens. It returns no scores, so the user's terms
 /// can't be favoured.
 bool lacksScores(const NemotronNetworks& networks);

@@ -59,7 +59,7 @@ NemotronVocabularyBias::make(std::span<const CustomVocabularyTerm> terms, const 
                              float defaultBoost) {
     std::vector<Entry> entries;
     for (const CustomVocabularyTerm& term : terms) {
-        // A weight above `maxBoost` is meant for other recognisers.
+        // A greater weight isn't meant as a boost, see `maxBoost`.
         const float boost = term.weight && *term.weight <= maxBoost ? *term.weight : defaultBoost;
         if (!(boost > 0)) continue; // also skips NaN
         std::vector<std::string> spellings{term.text};
@@ -89,14 +89,14 @@ NemotronVocabularyBias::NemotronVocabularyBias(std::vector<Entry> entries, const
             if (isNew) trie_.emplace_back();
             trie_[node].entries.push_back(i);
         }
-        accumulate(entries_[i], 0, initialBoosts_);
+        accumulate(entries_[i], /*matchedLetters=*/0, initialBoosts_); // for tokens that begin the term
     }
 }
 
 void NemotronVocabularyBias::accumulate(const Entry& entry, std::size_t matchedLetters,
                                         Boosts& boosts) const {
-    // To begin a term, a single letter isn't enough, except for a Chinese, Japanese or Korean one. Terms that
-    // begin with these have no `wordStart`.
+    // Many words begin with a token of a single letter, so such a token isn't favoured as the beginning of a
+    // term. It is if the letter is Chinese, Japanese or Korean: these terms have no `wordStart`.
     const int minLetters = matchedLetters == 0 && entry.pieceForm[0] == wordStart ? 2 : 1;
     std::u32string piece;
     int letters = 0;

@@ -17,8 +17,8 @@ namespace vantor {
 /// thread-safe.
 class NemotronVocabularyBias {
 public:
-    /// The greatest boost. A term's weight is its boost, unless it is greater than this. Simple vocabulary
-    /// files give every term the weight 10, which isn't meant as a boost; such terms get the default one.
+    /// The greatest boost. A term's weight is its boost, but a greater weight isn't meant as one: for
+    /// example, simple vocabulary files give every term the weight 10. Such terms get the default boost.
     static constexpr float maxBoost = 6;
 
     /// `defaultBoost` is also for terms without a weight. Very short terms and those without a positive boost

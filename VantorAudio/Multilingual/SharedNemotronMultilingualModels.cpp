@@ -50,7 +50,7 @@ ModelHub::Names requiredFiles(const SharedModels::Variant& variant) {
 }
 
 /// Whether two vocabularies are equal, apart from the ids that are "<blank>" in one of them.
-bool differOnlyInBlanks(TokenPieces first, TokenPieces second) {
+bool differOnlyInBlankToken(TokenPieces first, TokenPieces second) {
     std::set<int> blankIds;
     for (const TokenPieces* const pieces : {&first, &second})
         for (const auto& [id, piece] : *pieces)
@@ -77,14 +77,14 @@ void repairTokenizer(const SharedModels::Variant& variant, const Path& tokenizer
     logger().warning("Cached tokenizer.json at " + tokenizerFile.string() +
                      " has a corrupt duplicate '<blank>' entry — re-downloading the fixed file");
     const std::string path = subPath(variant) + "/" + names::tokenizer;
-    const std::string url =
-        ModelRegistry::resolveModel(repoInfo(wanted.repo).remotePath, platform::Url::encodedPath(path),
-                                    RepositoryDownload::expectedRevision(wanted.repo));
+    const std::string currentRevision = RepositoryDownload::expectedRevision(wanted.repo); // usually "main"
+    const std::string url = ModelRegistry::resolveModel(repoInfo(wanted.repo).remotePath,
+                                                        platform::Url::encodedPath(path), currentRevision);
     constexpr int maxAttempts = 1, minBackoff = 0; // the user is waiting, and the faulty file works, too
     const std::string fixed =
         ModelHub::fetchFile(url, path, maxAttempts, minBackoff, ModelHub::updateTimeoutSeconds);
     const auto old = parseTokenPieces(files::read(tokenizerFile)), pieces = parseTokenPieces(fixed);
-    if (!old || !pieces || !differOnlyInBlanks(*old, *pieces))
+    if (!old || !pieces || !differOnlyInBlankToken(*old, *pieces))
         throw ASRError::processingFailed("it belongs to another release"); // completes the caller's message
     files::write(tokenizerFile, fixed);
     logger().info("Repaired tokenizer.json for " + subPath(variant));
@@ -132,10 +132,10 @@ SharedModels SharedModels::preloadShared(const Path& folder,
             logger().info("Encoder has MLState — per-stream state will be allocated on consumer init");
     }
 
-    // NemotronNetwork explains the terms in these messages. K is the number of frames that "smart-spec" takes
-    // at once, usually 4. A "lean B1 ship" is a folder with only fused networks.
+    // In these messages, B1 and B3 are fused networks (see NemotronNetwork), and a "lean B1 ship" is a folder
+    // without `decoder` and `joint`. "Smart-spec" looks for a token in K frames at once, usually 4.
     const bool hasDecoder = models.networks.contains(decoder), hasJoint = models.networks.contains(joint);
-    if (!NemotronNetworkFiles::hasDecodePath(models.networks))
+    if (!NemotronNetworkFiles::canFindTokens(models.networks))
         throw ASRError::processingFailed("No decode path in " + folder.string() +
                                          ": provide a fused decoder_joint (B1/B3) or both bare "
                                          "decoder.mlmodelc + joint.mlmodelc.");
@@ -199,9 +199,9 @@ bool SharedModels::tokenizerHasCorruptBlankEntry(const Path& tokenizerPath, cons
         const auto blank = NemotronMultilingualStreamingConfig::fromFile(metadataPath).blankIdx;
         const platform::Json pieces =
             platform::Json::parse(files::read(tokenizerPath), platform::Json::RepeatedKeys::allowed);
-        if (!pieces.object() ||
-            std::ranges::any_of(*pieces.object(), [](const auto& entry) { return !entry.second.string(); }))
-            return false;
+        const auto isText = [](const auto& entry) { return entry.second.string() != nullptr; };
+        const bool isReadable = pieces.object() && std::ranges::all_of(*pieces.object(), isText);
+        if (!isReadable) return false; // loading the file will report this
         return std::ranges::any_of(*pieces.object(), [&](const auto& entry) {
             constexpr bool allowPlus = true; // like `tokenPiecesFromObject`, which will read the file
             const auto id = platform::numbers::parseInteger(entry.first, allowPlus);

@@ -60,7 +60,8 @@ void Manager::cleanup() {
     vocabularyBias_.reset();
     {
         std::lock_guard lock(mutex_);
-        // Keep the other networks that find tokens, in case that the next folder has none.
+        // Keep the fused networks, which can find tokens without `decoder` and `joint`. They are needed if
+        // the next folder to load has only an encoder.
         for (const NemotronNetwork network : {encoder, decoder, joint}) networks_.erase(network);
         tokenizer_.reset();
     }
@@ -71,7 +72,7 @@ void Manager::cleanup() {
 
 bool Manager::isReady() const {
     std::lock_guard lock(mutex_);
-    return tokenizer_ && networks_.contains(encoder) && NemotronNetworkFiles::hasDecodePath(networks_);
+    return tokenizer_ && networks_.contains(encoder) && NemotronNetworkFiles::canFindTokens(networks_);
 }
 
 void Manager::requireReady() const {
@@ -167,7 +168,7 @@ Manager::TimedText Manager::finishWithTokenTimings() {
     // The last chunk is padded with silence.
     if (std::vector<float> rest = audio_.samples(start, end); !rest.empty()) {
         rest.resize(std::size_t(config_.chunkSamples()));
-        processChunkTracked(rest, {});
+        processChunkTracked(rest, /*next=*/{});
         audio_.release(end);
     }
     if (rescuesMissedWords()) {

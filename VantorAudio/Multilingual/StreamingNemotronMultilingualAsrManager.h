@@ -40,14 +40,16 @@ namespace vantor {
 /// it has already yielded remain visible.
 class StreamingNemotronMultilingualAsrManager {
 public:
-    /// When to skip quiet sound, and when to decode speech again that yielded no words (a "rescue").
-    /// Thresholds are RMS levels: 1 is the loudest possible sound.
+    /// Which sound to skip, and which to decode again. Thresholds are RMS levels: 1 is the loudest possible
+    /// sound.
     struct Tuning {
         float vadRmsThreshold = 0; ///< chunks below this level are quiet and can be skipped; 0 skips none
-        /// Which quiet chunk in a row is the first to be skipped: 1 skips all of them, 2 all but the first.
+        /// How to treat several quiet chunks in a row: 1 skips all of them, 2 all but the first, and so on.
         std::int64_t vadHangoverChunks = 2;
-        float rescueRmsThreshold = 0.0025f; ///< sound from this level on is speech; 0: decode nothing again
-        bool blankRescueEnabled = true;     ///< false: decode nothing again, whatever the threshold
+        /// Sound from this level on is speech. It is decoded again if it yields no words, which is called a
+        /// rescue. To turn this off, set the threshold to 0, or `blankRescueEnabled` to false.
+        float rescueRmsThreshold = 0.0025f;
+        bool blankRescueEnabled = true;
 
         /// Returns the settings from environment variables such as VANTORAUDIO_VAD_RMS_THRESHOLD.
         static Tuning fromEnvironment();
@@ -99,8 +101,8 @@ public:
     std::string finish();
     struct TimedText {
         std::string text;
-        /// Times in seconds since the last reset. After a `finish`, they are slightly too late, because it
-        /// rounds up the length of the sound to whole chunks.
+        /// Times in seconds since the last reset. `finish` pads the last chunk with silence, which counts as
+        /// time. So the times of text after a `finish` are slightly too late.
         std::vector<TokenTiming> timings;
     };
     TimedText finishWithTokenTimings();
@@ -242,8 +244,9 @@ private:
     bool isReady() const;
     void requireReady() const;
     void decodeCompleteChunks();
-    /// Decodes a chunk and keeps track of its speech. If this fails, the next call begins by undoing it.
-    /// `next` is the chunk after it, if complete.
+    /// Decodes a chunk. Keeps track of where speech begins and ends in it, and decodes speech again that has
+    /// yielded no words. If this function fails, the next call returns to the state before the chunk. `next`
+    /// is the following chunk, if complete.
     void processChunkTracked(std::span<const float> chunk, std::span<const float> next);
     void saveCheckpoint();
     void undoFailedChunk(); ///< returns to the checkpoint, if there is one
@@ -259,10 +262,12 @@ private:
     // Tokens
     void decode(const EncoderOutput& output, DecoderState& state);
     void decodeSpeculatively(const EncoderOutput& output, DecoderState& state);
-    /// Whether to find all tokens of a frame, or the rest, because `decodeSpeculatively` has found the first.
-    enum class FramePart { all, rest };
-    void decodeFrame(const EncoderOutput& output, std::int64_t frame, DecoderState& state, FramePart part);
-    DecoderState step(const DecoderState& state, bool usesProjectedFrame, FramePart part);
+    /// A frame can have several tokens. `decodeSpeculatively` looks for the first in several frames at once,
+    /// and then needs only the others.
+    enum class FrameTokens { all, allButFirst };
+    void decodeFrame(const EncoderOutput& output, std::int64_t frame, DecoderState& state,
+                     FrameTokens wanted);
+    DecoderState step(const DecoderState& state, bool usesProjectedFrame, FrameTokens wanted);
     Features tokenInput(const DecoderState& state) const;
     /// Runs a network. The next call for this network may overwrite the arrays that this one returns.
     platform::MLModel::Features predict(NemotronNetwork network, Features input);
@@ -301,7 +306,7 @@ private:
     // Held by each call that runs neural networks, so that they take turns. Guards the members from here to
     // `allocatesTokenInputs_`.
     mutable platform::OperationGate callGate_;
-    /// Arrays for the networks' outputs, to be reused.
+    /// Options with arrays for the networks' outputs, which are reused by each call.
     std::map<NemotronNetwork, platform::MLPredictionOptions> predictionOptions_;
     std::optional<NemotronMelExtractor> melExtractor_;
     std::optional<NemotronMelExtractor> prefetchMelExtractor_; ///< for a chunk that is encoded ahead
@@ -330,8 +335,8 @@ private:
 
     LiveAudio audio_; ///< begins with the first sample that isn't decoded yet
 
-    /// Guards everything below. All except the callback is written only by the call that `callGate_` has
-    /// admitted, so this call may read it without the mutex.
+    /// Guards everything below. Only the call that `callGate_` has admitted writes these members, apart from
+    /// `partialCallback_`. So this call may read them without the mutex.
     mutable std::mutex mutex_;
     NemotronMultilingualStreamingConfig config_;
     NemotronNetworks networks_;

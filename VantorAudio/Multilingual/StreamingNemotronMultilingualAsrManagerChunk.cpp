@@ -126,11 +126,11 @@ std::optional<Manager::Encoding> Manager::encode(std::span<const float> chunk, c
     const platform::MLDictionaryFeatureProvider provider(std::move(input));
     const platform::MLModel& network = networks_.at(encoder);
     platform::MLModel::Features output;
-    if (encoderState)
+    if (encoderState) // such an encoder never works ahead
         output = network.prediction(provider, *encoderState, predictionOptions_[encoder]);
     else if (when == When::now)
         output = network.prediction(provider, predictionOptions_[encoder]);
-    else // into new arrays, because the current chunk's frames are still being read
+    else // ahead, into new arrays, because the current chunk's frames are still being read
         output = network.prediction(provider);
     const auto encoded = output->multiArray("encoded");
     if (!encoded || encoded->shape().size() != 3) return std::nullopt;
@@ -142,7 +142,7 @@ std::optional<Manager::Encoding> Manager::encode(std::span<const float> chunk, c
                                .time = output->multiArray("cache_time_out").value_or(caches.time),
                                .length = output->multiArray("cache_len_out").value_or(caches.length),
                                .mel = NemotronMelCache::extract(mel, config_)}};
-    if (when == When::now) encodingTime.addTo(encNanos_);
+    if (when == When::now) encodingTime.addTo(encNanos_); // work done ahead delays nothing
     return result;
 }
 

@@ -73,12 +73,13 @@ MLMultiArray firstStep(const MLMultiArray& output, const char* failure) {
 
 void Manager::decode(const EncoderOutput& output, DecoderState& state) {
     allocatesTokenInputs_ = platform::environment::get("VANTORAUDIO_DISABLE_TOKEN_PREALLOC").has_value();
-    if (networks_.contains(jointNoEncProjBatched) && networks_.contains(decoder) && output.encoderProj &&
-        output.encoderProj->shape()[2] == NemotronNetworkFiles::projectionWidth &&
-        !isVariableFalse("VANTORAUDIO_ENABLE_SMART_SPECULATIVE"))
+    const bool hasNetworks = networks_.contains(jointNoEncProjBatched) && networks_.contains(decoder);
+    const bool hasProjectedFrames =
+        output.encoderProj && output.encoderProj->shape()[2] == NemotronNetworkFiles::projectionWidth;
+    if (hasNetworks && hasProjectedFrames && !isVariableFalse("VANTORAUDIO_ENABLE_SMART_SPECULATIVE"))
         return decodeSpeculatively(output, state);
     for (std::int64_t frame = 0; frame < output.encoded.shape()[2]; ++frame)
-        decodeFrame(output, frame, state, FramePart::all);
+        decodeFrame(output, frame, state, FrameTokens::all);
 }
 
 /// Looks for a token in several frames at once, as most frames have none. The first frame with a token is
@@ -127,14 +128,14 @@ void Manager::decodeSpeculatively(const EncoderOutput& output, DecoderState& sta
         ++specWindowsHitNonBlank_;
         emit(token, frame);
         state = {token, hidden, cell};
-        decodeFrame(output, frame, state, FramePart::rest);
+        decodeFrame(output, frame, state, FrameTokens::allButFirst);
         ++frame;
     }
 }
 
 /// Decodes one token after another until the frame has no more.
 void Manager::decodeFrame(const EncoderOutput& output, std::int64_t frame, DecoderState& state,
-                          FramePart part) {
+                          FrameTokens wanted) {
     const Array& encoded = output.encoded;
     copyValues(encoded, frame * encoded.strides()[2], encoded.strides()[1],
                reuseOrAllocate(encoderStep_, {1, encoded.shape()[1], 1}));
@@ -144,9 +145,9 @@ void Manager::decodeFrame(const EncoderOutput& output, std::int64_t frame, Decod
         copyValues(*output.encoderProj, frame * output.encoderProj->strides()[1],
                    output.encoderProj->strides()[2],
                    reuseOrAllocate(encoderProjStep_, {1, 1, output.encoderProj->shape()[2]}));
-    const int tokensFound = part == FramePart::rest ? 1 : 0;
+    const int tokensFound = wanted == FrameTokens::allButFirst ? 1 : 0;
     for (int i = tokensFound; i < maxTokensPerFrame; ++i) {
-        DecoderState next = step(state, usesProjectedFrame, part);
+        DecoderState next = step(state, usesProjectedFrame, wanted);
         if (next.lastToken == config_.blankIdx) return;
         emit(next.lastToken, frame);
         state = std::move(next);
@@ -165,8 +166,10 @@ Manager::Features Manager::tokenInput(const DecoderState& state) const {
 
 /// Finds the next token in the frame in `encoderStep_` or `encoderProjStep_`, using the fastest network that
 /// can. Returns the blank if the frame has no more tokens.
-Manager::DecoderState Manager::step(const DecoderState& state, bool usesProjectedFrame, FramePart part) {
-    const bool isDrain = part == FramePart::rest; // the messages' word for finding the rest of the tokens
+Manager::DecoderState Manager::step(const DecoderState& state, bool usesProjectedFrame, FrameTokens wanted) {
+    // Error messages call it a "drain" if the frame's first token is already known. B1, B2 and B3 are fused
+    // networks, see NemotronNetwork.
+    const bool isDrain = wanted == FrameTokens::allButFirst;
     const auto fused = [&](NemotronNetwork network, const char* frameName, const Array& frame,
                            const char* failure) {
         Features input = tokenInput(state);
@@ -220,7 +223,7 @@ void Manager::emit(int token, std::int64_t frame) {
     const std::string* piece = tokenizer_->rawToken(token);
     const double start = double(stream_.frameBase + frame) * ASRConstants::secondsPerEncoderFrame;
     const double end = start + ASRConstants::secondsPerEncoderFrame;
-    constexpr float confidence = 1;
+    constexpr float confidence = 1; // no probabilities are computed
     (rescuedTokens_ ? rescuedTokens_->timings : accumulatedTokenTimings_)
         .push_back({piece ? *piece : "", token, start, end, confidence});
 }

@@ -43,6 +43,7 @@ void Manager::setLanguage(const std::optional<std::string>& language) {
     applyForcedPrefixOrLogError();
 }
 
+/// The "forced prefix" is the chosen language's tag: decoding starts as if this tag had been recognised.
 void Manager::setForcedPrefix(bool enabled) {
     const platform::OperationGate::UncancellableTurn turn(callGate_);
     undoFailedChunk();
@@ -104,13 +105,13 @@ void Manager::rebuildVocabularyBias() {
         std::lock_guard lock(mutex_);
         networks_ = std::move(models.networks);
     }
-    if (NemotronNetworkFiles::lacksScores(networks_)) {
+    if (NemotronNetworkFiles::lacksScores(networks_)) { // NemotronNetwork explains the names in the message
         logger_.error("Custom vocabulary requires a logits-producing step decoder, but only the fused-argmax "
                       "(decoder_joint_argmax) asset is loaded. Vocabulary biasing is DISABLED. Ship the "
                       "decoder_joint_noencproj or decoder_joint asset to enable it.");
         return;
     }
-    // Recognisers that rescore whole words use greater weights. They aren't suitable for single tokens.
+    // Weights for rescoring whole words (by CTC) are greater than those that suit single tokens.
     constexpr float maxBoost = NemotronVocabularyBias::maxBoost;
     if (const auto tooLarge = std::ranges::count_if(
             vocabularyTerms_, [](const auto& term) { return term.weight && *term.weight > maxBoost; }))
@@ -125,6 +126,7 @@ void Manager::rebuildVocabularyBias() {
     if (!vocabularyBias_)
         logger_.warning("Custom vocabulary: no usable terms after length/weight guards");
     else if (networks_.contains(decoderJointArgmax) && !networks_.contains(decoderJointNoEncProj))
+        // `decoderJointArgmax` would be faster, but returns no scores ("logits").
         logger_.info("Custom vocabulary active: preferring the logits-producing step decoder over the "
                      "fused-argmax (decoder_joint_argmax) asset so emissions can be biased");
 }
@@ -141,6 +143,7 @@ void Manager::loadLogitsStepDecoderForVocabulary(SharedNemotronMultilingualModel
                                                          models.mlConfiguration));
         NemotronNetworkFiles::requireCompatible(networks, models.config);
         models.networks = std::move(networks);
+        // B2 is `decoderJointArgmax`, and B1 is `decoderJoint`.
         logger_.info("Loaded decoder_joint for custom vocabulary — the fused-argmax (B2) path exposes no "
                      "logits, so biased decoding uses B1");
     } catch (const platform::Error& error) {

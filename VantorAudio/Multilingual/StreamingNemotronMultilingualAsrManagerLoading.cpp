@@ -38,10 +38,11 @@ constexpr OptionalNetwork optionalNetworks[]{
 
 /// Logs whether tokens are looked for in several frames at once (`decodeSpeculatively`), which messages call
 /// "smart-spec". K is the number of frames.
-void logSpeculation(const AppLogger& logger, const NemotronNetworks& networks, std::int64_t framesPerBatch) {
-    if (NemotronNetworkFiles::framesPerBatch(networks))
+void logFrameBatching(const AppLogger& logger, const NemotronNetworks& networks,
+                      std::int64_t framesPerBatch) {
+    if (const auto declared = NemotronNetworkFiles::framesPerBatch(networks))
         logger.info(fmt::format("Smart-spec K = {} (from joint_noencproj_batched encoder_proj input shape)",
-                                framesPerBatch));
+                                *declared));
     const char* const variable = "VANTORAUDIO_ENABLE_SMART_SPECULATIVE";
     const auto setting = platform::environment::get(variable);
     if (isVariableFalse(variable))
@@ -78,8 +79,8 @@ void Manager::loadFromShared(const SharedNemotronMultilingualModels& shared) {
                              config_.chunkMs));
 }
 
-/// Loads what is needed from the folder, and warms it up. If the folder has no networks that find tokens,
-/// adds those of the models in use, if they fit.
+/// Loads what is needed from the folder, and warms it up. The folder may have only an encoder. Then the
+/// networks that find tokens in the encoder's output come from the models in use, if the sizes are the same.
 SharedNemotronMultilingualModels Manager::open(const platform::Path& folder) const {
     logger_.info("Loading Nemotron multilingual CoreML models from " + folder.string() + "...");
     const platform::Path metadata = folder / names::metadata;
@@ -133,11 +134,12 @@ SharedNemotronMultilingualModels Manager::open(const platform::Path& folder) con
     }
     // Networks of two folders may differ in training. The previous ones are only added if there would be no
     // text otherwise.
-    if (!NemotronNetworkFiles::hasDecodePath(models.networks)) models.networks.merge(previousNetworks);
+    if (!NemotronNetworkFiles::canFindTokens(models.networks)) models.networks.merge(previousNetworks);
     NemotronNetworkFiles::requireCompatible(models.networks, config);
+    // Only networks that return scores ("logits") can favour the user's terms.
     if (hasVocabularyTerms) loadLogitsStepDecoderForVocabulary(models, folder);
     framesPerBatch = NemotronNetworkFiles::framesPerBatch(models.networks).value_or(framesPerBatch);
-    logSpeculation(logger_, models.networks, framesPerBatch);
+    logFrameBatching(logger_, models.networks, framesPerBatch);
 
     models.tokenizer = std::make_shared<const NemotronMultilingualTokenizer>(folder / names::tokenizer,
                                                                              config.langTagTokenIds);

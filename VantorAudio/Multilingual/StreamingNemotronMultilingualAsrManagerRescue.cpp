@@ -19,6 +19,7 @@ namespace {
 
 constexpr std::size_t frameSamples = ASRConstants::samplesPerEncoderFrame;
 constexpr double frameSeconds = ASRConstants::secondsPerEncoderFrame;
+// Speech that has yielded no words is decoded again.
 constexpr std::size_t maxQuietBefore = 3 * frameSamples; ///< quiet sound to decode before speech: 0.24 s
 constexpr std::size_t maxSpan = 15 * ASRConstants::sampleRate; ///< longest speech to decode again: 15 s
 
@@ -154,8 +155,8 @@ std::size_t Manager::insertRescued(Tokens rescued, std::int64_t endFrame) {
     return rescued.ids.size();
 }
 
-/// Returns the index of the token that a timing belongs to. The two may differ, because language tags have no
-/// timing.
+/// Returns the index of the token that a timing belongs to. This index may be greater than the timing's own,
+/// because language tags are tokens without a timing.
 std::size_t Manager::tokenIndexOfTiming(std::size_t timingIndex) const {
     std::size_t timedTokens = 0;
     for (std::size_t i = 0; i < accumulatedTokenIds_.size(); ++i) {
@@ -171,9 +172,9 @@ std::size_t Manager::settledTokenCount() const {
     const auto& timings = accumulatedTokenTimings_;
     std::int64_t firstUnsettledFrame;
     if (const auto& span = speechTracker_.openSpan) {
-        const bool mayBeRescued =
+        const bool mayBeDecodedAgain =
             !span->overflowed && !spanEmittedLexicalToken(timings, span->startFrame, span->lastSpeechFrame);
-        if (!mayBeRescued) return accumulatedTokenIds_.size();
+        if (!mayBeDecodedAgain) return accumulatedTokenIds_.size();
         firstUnsettledFrame = span->startFrame - span->quietFramesBefore;
     } else { // speech may begin in the next frame, and is decoded together with the quiet sound before it
         const auto quietFrames = std::int64_t(speechTracker_.lastQuietAudio.size() / frameSamples);

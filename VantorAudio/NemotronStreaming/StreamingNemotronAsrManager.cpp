@@ -49,6 +49,7 @@ RnntDecoder::Settings decoderSettings(const NemotronStreamingConfig& config) {
 /// needn't be downloaded.
 ModelHub::Names filesToLoad(const ModelHub::Request& request) {
     ModelHub::Names files{names::encoderInt8File, names::decoderFile, names::jointFile, names::tokenizer};
+    // The 2240 ms models have the default sizes, so they don't need the metadata.
     if (request.repo != Repo::nemotronStreaming2240) files.insert(names::metadata);
     const auto presentFolder = ModelHub::findFiles(request, files);
     for (const char* optionalFile : {names::decoderJointFile, names::metadata})

@@ -18,7 +18,8 @@ using platform::MLMultiArrayDataType;
 
 namespace {
 
-/// The network's inputs have a fixed size. Each option fills one of 32 slots, and the other slots stay empty.
+/// The network's inputs have a fixed size. Each of the options to choose from fills one of 32 slots, and the
+/// other slots stay empty.
 constexpr std::size_t contextBytes = QuorviManager::contextByteLimit,
                       optionBytes = QuorviManager::optionByteLimit, slots = QuorviManager::maximumOptions;
 const MLMultiArray::Shape contextShape{1, contextBytes}, optionShape{1, slots, optionBytes},
@@ -152,8 +153,8 @@ QuorviResult QuorviManager::score(const std::string& context, const std::vector<
     QuorviOutput output(logits, valuesOf(*answer, "probabilities"), options.size());
     return {.selectedIndex = output.selectedIndex,
             .selectedOption = options[output.selectedIndex],
-            .probabilities = std::move(output.probabilities),
-            .rawProbabilities = std::move(output.rawProbabilities), // the network's own
+            .probabilities = std::move(output.probabilities),       // calculated from the logits
+            .rawProbabilities = std::move(output.rawProbabilities), // as the network returned them
             .logits = std::move(output.logits),
             .contextWasTruncated = input.contextWasTruncated,
             .truncatedOptionIndices = std::move(input.truncatedOptionIndices)};

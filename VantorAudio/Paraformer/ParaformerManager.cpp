@@ -49,7 +49,9 @@ ParaformerCif::Output ParaformerCif::integrateAndFireWithFireFrames(std::span<co
         std::ranges::copy(row, embedding.begin());
         platform::scale(embedding, integral);
     }
-    integral += cifTailThreshold; // a weight that completes the last token if more than half of it is there
+    // Despite its name, `cifTailThreshold` is a weight, 0.45. So a last token that has at least 0.55 of its
+    // weight is completed, too.
+    integral += cifTailThreshold;
     if (integral >= cifThreshold) {
         fired.embeds.appendRow(std::span<const float>(embedding));
         fired.fireFrames.push_back(int(alphas.size()));
@@ -81,9 +83,10 @@ ParaformerManager::Decoded ParaformerManager::decode(std::span<const float> audi
     alphas.resize(std::size_t(frames));
     NanCounter nanCounter;
     for (std::size_t frame = 0; frame < alphas.size(); ++frame) {
-        const bool isNumber = nanCounter.add(std::span(alphas).subspan(frame, 1));
-        if (isNumber) continue;
-        // One broken frame would spoil all frames after it, and everything that the decoder compares it with.
+        const bool isValid = nanCounter.check(std::span(alphas).subspan(frame, 1));
+        if (isValid) continue;
+        // Clear the frame. Otherwise, it would spoil the sum of weights from here on. It would also spoil all
+        // tokens, because the decoder uses all frames for each token.
         alphas[frame] = 0;
         std::fill_n(rows.data<float>() + std::int64_t(frame) * encoderDim, encoderDim, 0.0f);
     }

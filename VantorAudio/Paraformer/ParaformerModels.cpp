@@ -20,7 +20,7 @@ std::string decoderFile(ParaformerPrecision precision) {
     return precision == ParaformerPrecision::int8 ? names::decoderInt8File : names::decoderFile;
 }
 
-ModelFamily familyOf(ParaformerPrecision precision) {
+ModelFamily modelFamily(ParaformerPrecision precision) {
     return {.name = "Paraformer",
             .loggerCategory = "ParaformerModels",
             .repo = Repo::paraformerLargeZh,
@@ -36,15 +36,15 @@ std::int64_t ParaformerConfig::pickEncoderBucket(std::int64_t frames) {
 
 platform::Path ParaformerModels::download(ParaformerPrecision precision, bool force,
                                           const ProgressHandler& progressHandler) {
-    return familyOf(precision).download(force, progressHandler);
+    return modelFamily(precision).download(force, progressHandler);
 }
 
 bool ParaformerModels::modelsExist(const platform::Path& folder, ParaformerPrecision precision) {
-    return familyOf(precision).modelsExist(folder);
+    return modelFamily(precision).modelsExist(folder);
 }
 
 ParaformerModels ParaformerModels::load(const platform::Path& folder, ParaformerPrecision precision) {
-    const ModelFamily family = familyOf(precision);
+    const ModelFamily family = modelFamily(precision);
     const auto open = [&](const std::string& name) {
         return family.loadModel(folder, name, MLComputeUnits::cpuAndNeuralEngine);
     };
@@ -59,7 +59,7 @@ ParaformerModels ParaformerModels::load(const platform::Path& folder, Paraformer
 
 ParaformerModels ParaformerModels::downloadAndLoad(ParaformerPrecision precision,
                                                    const ProgressHandler& progressHandler) {
-    return familyOf(precision).loadWithRecovery(
+    return modelFamily(precision).loadWithRecovery(
         progressHandler, [&](const platform::Path& folder) { return load(folder, precision); });
 }
 

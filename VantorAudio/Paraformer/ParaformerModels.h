@@ -21,8 +21,8 @@ constexpr std::int64_t decoderMaxTokens = 128;
 constexpr int blankId = 0, sosId = 1, eosId = 2; ///< tokens that are never text
 /// Frames form a token when their weights add up to the threshold; see ParaformerCif.
 constexpr float cifThreshold = 1;
-/// Despite its name, a weight: it is added after the last frame, so that a last token counts if it is at
-/// least 0.55 complete.
+/// Despite its name, a weight that is added after the last frame. A last token that is at least 0.55 complete
+/// thus reaches `cifThreshold`, too.
 constexpr float cifTailThreshold = 0.45f;
 constexpr int sampleRate = 16000;
 

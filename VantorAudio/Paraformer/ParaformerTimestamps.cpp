@@ -18,8 +18,8 @@ namespace {
 constexpr double stepSeconds = 0.02;
 constexpr std::size_t stepsPerFrame = 3;
 // Loudness is measured every 10 ms.
-constexpr double loudnessSeconds = 0.01;
-constexpr std::size_t loudnessSamples = 160;
+constexpr double loudnessStepSeconds = 0.01;
+constexpr std::size_t loudnessStepSamples = 160;
 
 /// Returns the value that the given fraction of all values doesn't exceed.
 float percentile(std::vector<float> values, float fraction) {
@@ -32,11 +32,11 @@ float percentile(std::vector<float> values, float fraction) {
 /// Returns the loudness of each 10 ms, averaged with its neighbours if there are more than three values.
 std::vector<float> smoothedLoudness(std::span<const float> audio) {
     std::vector<float> loudness;
-    for (std::size_t start = 0; start + loudnessSamples <= audio.size(); start += loudnessSamples) {
-        std::array<float, loudnessSamples> samples;
-        std::copy_n(audio.begin() + std::ptrdiff_t(start), loudnessSamples, samples.begin());
+    for (std::size_t start = 0; start + loudnessStepSamples <= audio.size(); start += loudnessStepSamples) {
+        std::array<float, loudnessStepSamples> samples;
+        std::copy_n(audio.begin() + std::ptrdiff_t(start), loudnessStepSamples, samples.begin());
         platform::replaceInvalidSamples(samples);
-        loudness.push_back(std::sqrt(platform::dotProduct(samples, samples) / loudnessSamples));
+        loudness.push_back(std::sqrt(platform::dotProduct(samples, samples) / loudnessStepSamples));
     }
     if (loudness.size() <= 3) return loudness;
     std::vector<float> smoothed;
@@ -83,23 +83,23 @@ public:
     }
 
 private:
-    static std::int64_t indexAt(double seconds) { return std::int64_t(seconds / loudnessSeconds); }
+    static std::int64_t indexAt(double seconds) { return std::int64_t(seconds / loudnessStepSeconds); }
 
     std::vector<float> loudness_;
     float threshold_;
 };
 
-/// Returns the time at which each token "fires", that is, its weights add up to 1, and one more time after
-/// the last token.
-std::vector<double> fireTimes(std::size_t tokens, std::span<const float> alphas) {
+/// Returns a time for each token: when it is complete ("fires"), because the weights of its frames (`alphas`)
+/// add up to 1. The list ends with an additional entry for a time after the last token.
+std::vector<double> tokenTimes(std::size_t tokens, std::span<const float> alphas) {
     std::vector<float> weights;
     for (const float alpha : alphas) weights.insert(weights.end(), stepsPerFrame, alpha);
-    weights.push_back(ParaformerConfig::cifTailThreshold);
+    weights.push_back(ParaformerConfig::cifTailThreshold); // a weight, despite its name
     constexpr float threshold = 0.9999f; ///< slightly less than 1, as sums of fractions are inexact
     std::vector<int> steps = ParaformerTimestamps::cifWoHiddenFireIndices(weights, threshold);
     if (steps.size() != tokens + 1) {
-        // Scale the weights to get the right number of times. This is the normal case, because each step of a
-        // frame has the frame's whole weight.
+        // Scale the weights so that the list gets the right length. This is the normal case: each of the
+        // three steps of a frame has the frame's whole weight, so the sum is about three times too large.
         float sum = 0; // the order of summation matters: the last bits decide where a token ends
         for (const float weight : weights) sum += weight;
         const float factor = float(tokens + 1) / std::max(sum, 1e-6f);
@@ -111,8 +111,8 @@ std::vector<double> fireTimes(std::size_t tokens, std::span<const float> alphas)
     return times;
 }
 
-/// Returns a duration for the last token, which no later token limits: twice the usual time between tokens,
-/// but at least 0.4 s. A single token gets 0.6 s.
+/// Other tokens last until the next one. For the last token, returns twice the usual time between tokens, but
+/// at least 0.4 s. A single token gets 0.6 s.
 double lastTokenDuration(std::span<const double> times) {
     std::vector<float> gaps;
     for (std::size_t i = 1; i < times.size(); ++i) gaps.push_back(float(times[i] - times[i - 1]));
@@ -146,6 +146,8 @@ std::vector<TimestampedSegment> joinedWords(const std::vector<TimestampedSegment
 
 } // namespace
 
+/// Returns the frames that complete a token ("fire"), but no vectors for the tokens ("WoHidden": without
+/// hidden states).
 std::vector<int> ParaformerTimestamps::cifWoHiddenFireIndices(std::span<const float> alphas,
                                                               float threshold) {
     std::vector<int> indices;
@@ -163,7 +165,7 @@ std::vector<TimestampedSegment>
 ParaformerTimestamps::decodeWithTimestamps(std::span<const std::string> pieces, std::span<const float> alphas,
                                            std::span<const float> audio) {
     if (pieces.empty()) return {};
-    const std::vector<double> times = fireTimes(pieces.size(), alphas);
+    const std::vector<double> times = tokenTimes(pieces.size(), alphas);
     if (times.size() < 2) return {};
     const std::size_t count = std::min(times.size() - 1, pieces.size());
     const ActivityDetector activity(audio);
@@ -179,8 +181,8 @@ ParaformerTimestamps::decodeWithTimestamps(std::span<const std::string> pieces, 
         // The sound of a token may last half as long again as expected, plus 0.15 s.
         const double searchEnd = std::min(time + 1.5 * duration + 0.15, length);
         if (const auto loud = activity.nearest(previousEnd, searchEnd, time)) {
-            token.startTime = double(loud->first) * loudnessSeconds;
-            token.endTime = double(loud->last) * loudnessSeconds;
+            token.startTime = double(loud->first) * loudnessStepSeconds;
+            token.endTime = double(loud->last) * loudnessStepSeconds;
         } else { // without a gap after the previous token
             constexpr double minDuration = 0.1;
             token.startTime = previousEnd;

@@ -25,7 +25,8 @@ std::vector<TimestampedSegment> decodeWithTimestamps(std::span<const std::string
                                                      std::span<const float> audio);
 
 /// Finds the frames that complete a token ("fire"). Adds up the frames' weights, and returns each index at
-/// which the sum reaches `threshold`. Each time, the sum is then reduced by 1, the weight of a token.
+/// which the sum reaches `threshold`. Each time, the sum is then reduced by 1, the weight of a token. Unlike
+/// ParaformerCif, returns no vectors for the tokens ("WoHidden": without hidden states).
 std::vector<int> cifWoHiddenFireIndices(std::span<const float> alphas, float threshold);
 
 } // namespace ParaformerTimestamps

@@ -22,8 +22,7 @@ void LiveAudio::appendSilence(std::int64_t count) {
 std::int64_t LiveAudio::flush() {
     std::lock_guard lock(mutex_);
     converter_.finish(samples_);
-    const std::int64_t end = begin_ + std::int64_t(samples_.size() - released_);
-    return end;
+    return begin_ + bufferedCount();
 }
 
 std::int64_t LiveAudio::begin() const {
@@ -33,13 +32,13 @@ std::int64_t LiveAudio::begin() const {
 
 std::int64_t LiveAudio::end() const {
     std::lock_guard lock(mutex_);
-    return begin_ + std::int64_t(samples_.size() - released_);
+    return begin_ + bufferedCount();
 }
 
 std::vector<float> LiveAudio::samples(std::int64_t from, std::int64_t until) const {
     std::lock_guard lock(mutex_);
     const auto iteratorAt = [&](std::int64_t position) {
-        const auto offset = std::clamp<std::int64_t>(position - begin_, 0, samples_.size() - released_);
+        const auto offset = std::clamp<std::int64_t>(position - begin_, 0, bufferedCount());
         return samples_.begin() + std::ptrdiff_t(released_) + offset;
     };
     return {iteratorAt(from), iteratorAt(std::max(from, until))};
@@ -47,7 +46,7 @@ std::vector<float> LiveAudio::samples(std::int64_t from, std::int64_t until) con
 
 void LiveAudio::release(std::int64_t until) {
     std::lock_guard lock(mutex_);
-    const auto count = std::clamp<std::int64_t>(until - begin_, 0, samples_.size() - released_);
+    const auto count = std::clamp<std::int64_t>(until - begin_, 0, bufferedCount());
     begin_ += count;
     released_ += std::size_t(count);
     // Released samples are only erased once they are half of the buffer. Moving the others to the front each

@@ -31,11 +31,14 @@ public:
     void clear();
 
 private:
+    /// Returns the number of samples that aren't released. The caller has locked the mutex.
+    std::int64_t bufferedCount() const { return std::ssize(samples_) - std::int64_t(released_); }
+
     mutable std::mutex mutex_;
     platform::SampleConverter converter_{ASRConstants::sampleRate};
     std::vector<float> samples_;
-    std::size_t released_ = 0; ///< number of discarded samples that are still at the front of `samples_`
-    std::int64_t begin_ = 0;   ///< position in the stream of the first sample that isn't discarded
+    std::size_t released_ = 0; ///< number of released samples that are still at the front of `samples_`
+    std::int64_t begin_ = 0;   ///< position in the stream of the first sample that isn't released
 };
 
 } // namespace vantor

@@ -18,7 +18,7 @@ void LiveRecognizer::process(const platform::AVAudioPCMBuffer& buffer) {
     try {
         turn.emplace(gate_);
     } catch (const platform::CancellationError&) {
-        if (hasModels_) audio_.append(buffer); // a later call can decode it
+        if (hasModels_) audio_.append(buffer); // needs no turn; a later call can decode the sound
         throw;
     }
     requireLoaded();

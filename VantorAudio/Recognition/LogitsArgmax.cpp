@@ -54,7 +54,7 @@ std::vector<std::vector<float>> LogitsArgmax::leadingRows(const MLMultiArray& lo
 void LogitsArgmax::throwIfAllNaN(const MLMultiArray& logits, std::int64_t frames,
                                  const std::string& network) {
     NanCounter nanCounter;
-    forEachRow(logits, frames, [&](std::span<const float> row) { nanCounter.add(row); });
+    forEachRow(logits, frames, [&](std::span<const float> row) { nanCounter.check(row); });
     nanCounter.throwIfAllNaN(network, "frames", AppLogger("ASR"), ASRError::processingFailed);
 }
 

@@ -31,7 +31,8 @@ MLMultiArray NemotronMelCache::prepend(const std::optional<MLMultiArray>& melCac
 }
 
 MLMultiArray NemotronMelCache::extract(const MLMultiArray& chunkMel, const NemotronStreamingConfig& config) {
-    const std::int64_t frames = chunkMel.shape()[2], kept = std::min(frames, config.preEncodeCache);
+    const std::int64_t frames = chunkMel.shape()[2], cachedFrames = config.preEncodeCache,
+                       kept = std::min(frames, cachedFrames);
     MLMultiArray cache({1, config.melFeatures, kept}, platform::MLMultiArrayDataType::float32);
     copyFrames(chunkMel, frames - kept, cache, /*firstTo=*/0, kept);
     return cache;

@@ -62,7 +62,7 @@ MLMultiArray::Shape NemotronMetadata::integers(std::string_view key, MLMultiArra
 NemotronStreamingConfig NemotronStreamingConfig::fromFile(const platform::Path& file) {
     const NemotronMetadata metadata(file, "Invalid metadata.json format");
     NemotronStreamingConfig defaults;
-    // The lengths of the models for chunks of 1120 ms.
+    // If the metadata doesn't tell the length of chunks, they last 1120 ms.
     defaults.chunkMelFrames = 112;
     defaults.chunkMs = 1120;
     defaults.totalMelFrames = 121;

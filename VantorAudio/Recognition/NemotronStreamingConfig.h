@@ -71,7 +71,8 @@ struct NemotronStreamingConfig {
     platform::MLMultiArray::Shape cacheTimeShape{1, 24, 1024, 8};
 
     /// Reads the sizes from a "metadata.json", without checking them. Missing ones get the defaults above,
-    /// but a chunk is then 1120 ms long, not 2240 ms. Throws like NemotronMetadata.
+    /// except for `chunkMelFrames`, `chunkMs` and `totalMelFrames`: these get the values for chunks of 1120
+    /// ms. Throws like NemotronMetadata.
     static NemotronStreamingConfig fromFile(const platform::Path& metadata);
     /// Checks the most important sizes. Throws ASRError `processingFailed` if one is impossible. Call this
     /// before using any of them.

@@ -62,7 +62,8 @@ void RnntDecoder::requireCompatible(const Networks& networks, const Settings& se
     Shape frameShape = shapeOf(encoder, encoderOutputName);
     if (frameShape.size() == 3) frameShape[2] = 1;
     Shape stepShape = shapeOf(networks.decoder, names.decoderOutput);
-    if (stepShape.size() == 3 && stepShape[1] == settings.hiddenSize) stepShape[2] = 1; // see `singleStep`
+    const bool hasSteps = stepShape.size() == 3 && stepShape[1] == settings.hiddenSize;
+    if (hasSteps) stepShape[2] = 1; // `singleStep` chooses one of them
     const auto requireIfKnown = [](const platform::MLModel& model, const std::string& file,
                                    const std::string& input, const Shape& shape) {
         // Some networks don't declare the shape of an output.
@@ -104,7 +105,7 @@ RnntDecoder::Result RnntDecoder::decode(const MLMultiArray& encoded, std::int64_
     const MLMultiArray tokenLength = MLMultiArray::ofInts({1}, {1});
     // The prediction network's output for the last token. All frames use it until there is another token.
     std::optional<MLMultiArray> prediction;
-    // The prediction network gets `state` together with the last token, and returns this for the next one.
+    // What the prediction network returns for `state`. It replaces `state` once the next token is found.
     State nextState = state;
 
     // Returns the joint network's output for `frame`. Runs the prediction network first if that is necessary.

@@ -17,6 +17,7 @@ public:
         return instance;
     }
 
+    /// Return whether there is an engine for `normalize` and for `tnNormalize`.
     bool isNativeAvailable() const { return false; }
     bool isTnAvailable() const { return false; }
     std::optional<std::string> version() const { return std::nullopt; }

@@ -35,6 +35,7 @@ const auto& at(const List& list, int index) {
 /// Whether two tokens differ at most in upper and lower case.
 bool isSameToken(int a, int b, const Rules& rules) {
     if (a == b) return true;
+    // `caseVariantIds` maps tokens that differ only in case to the same one.
     const auto canonicalA = rules.caseVariantIds.find(a), canonicalB = rules.caseVariantIds.find(b);
     const auto none = rules.caseVariantIds.end();
     return canonicalA != none && canonicalB != none && canonicalA->second == canonicalB->second;
@@ -44,13 +45,13 @@ bool isSameToken(int a, int b, const Rules& rules) {
 class Seam {
 public:
     Seam(const RecognizedTokens& earlier, const RecognizedTokens& later, const Rules& rules,
-         const std::optional<SeamWindows>& frames)
-        : earlier_(earlier), later_(later), rules_(rules), frames_(frames) {
+         const std::optional<SeamWindows>& windows)
+        : earlier_(earlier), later_(later), rules_(rules), windows_(windows) {
         const double earlierEnd = endOf(earlier.back()), laterStart = startOf(later.front());
         for (int i = 0; i < int(earlier.size()); ++i)
-            if (endOf(at(earlier, i)) > laterStart - rules.overlapSeconds) earlierOverlap_.push_back(i);
+            if (endOf(at(earlier, i)) > laterStart - rules.overlapSeconds) earlierIndices_.push_back(i);
         for (int i = 0; i < int(later.size()); ++i)
-            if (startOf(at(later, i)) < earlierEnd + rules.overlapSeconds) laterOverlap_.push_back(i);
+            if (startOf(at(later, i)) < earlierEnd + rules.overlapSeconds) laterIndices_.push_back(i);
     }
 
     RecognizedTokens merged() const {
@@ -58,19 +59,19 @@ public:
         std::vector<Match> matches;
         const auto add = [&](const SequenceMatch& run) {
             for (int k = 0; k < run.length; ++k)
-                matches.push_back({at(earlierOverlap_, run.leftStartIndex + k),
-                                   at(laterOverlap_, run.rightStartIndex + k)});
+                matches.push_back({at(earlierIndices_, run.leftStartIndex + k),
+                                   at(laterIndices_, run.rightStartIndex + k)});
         };
-        const auto longest = SequenceMatcher::findLongestRun(earlierOverlap_, laterOverlap_, /*minLength=*/1,
+        const auto longest = SequenceMatcher::findLongestRun(earlierIndices_, laterIndices_, /*minLength=*/1,
                                                              SequenceMatcher::TieBreak::earliest, matcher);
         // A single run of common tokens is trusted if it covers half of the overlap. Otherwise, the windows
         // differ in several places, and all tokens that they have in the same order are used.
-        const int halfOverlap = int(earlierOverlap_.size()) / 2;
+        const int halfOverlap = int(earlierIndices_.size()) / 2;
         if (longest && longest->length >= halfOverlap)
             add(*longest);
         else
             std::ranges::for_each(
-                SequenceMatcher::findLongestCommonSubsequence(earlierOverlap_, laterOverlap_, matcher), add);
+                SequenceMatcher::findLongestCommonSubsequence(earlierIndices_, laterIndices_, matcher), add);
         return matches.empty() ? mergedByMidpoint() : mergedAt(matches);
     }
 
@@ -135,14 +136,15 @@ private:
         return result;
     }
 
-    /// Returns a common token, usually with the time from the later window. But close to that window's start,
-    /// where a word may be cut off, the earlier window is more reliable if it has more sound after the token.
+    /// Returns a common token, usually with the time from the later window. But at that window's start, a
+    /// word may be cut off. There, the time from the earlier window stays if the token is at least as far
+    /// from the earlier window's end as from the later window's start.
     RecognizedToken commonToken(const Match& match) const {
         const RecognizedToken &earlier = at(earlier_, match.earlier), &later = at(later_, match.later);
-        if (!frames_) return earlier;
+        if (!windows_) return earlier;
         constexpr int unreliableFrames = 5; // at the start of a window: 0.4 s
-        const int framesBefore = later.timestamp - frames_->right.decodeStart; // in the later window
-        const int framesAfter = frames_->left.end - earlier.timestamp;         // in the earlier window
+        const int framesBefore = later.timestamp - windows_->right.decodeStart; // in the later window
+        const int framesAfter = windows_->left.end - earlier.timestamp;         // in the earlier window
         if (framesBefore <= unreliableFrames && framesAfter >= framesBefore) return earlier;
         RecognizedToken token = earlier;
         token.timestamp = later.timestamp;
@@ -160,11 +162,12 @@ private:
         const int start = commonToken(from).timestamp, end = commonToken(to).timestamp;
         const bool usesLater = isLaterBetter(earlier, later, (start + end) / 2);
         const Tokens chosen = usesLater ? later : earlier;
-        // If the first common token has got the later window's time, tokens of the earlier one are shifted.
+        // If the first common token has got its time from the later window, shift the tokens that follow it
+        // in the earlier window just as much.
         const int shift = usesLater ? 0 : start - earlier.front().timestamp;
         for (RecognizedToken token : chosen.subspan(1, chosen.size() - 2)) {
             // Keeps it between the common tokens, whose times may have changed.
-            if (frames_) token.timestamp = std::min(std::max(token.timestamp + shift, start), end);
+            if (windows_) token.timestamp = std::min(std::max(token.timestamp + shift, start), end);
             result.push_back(token);
         }
     }
@@ -176,12 +179,12 @@ private:
     /// end is farther away wins.
     bool isLaterBetter(Tokens earlier, Tokens later, int middle) const {
         const bool isLaterLonger = later.size() > earlier.size();
-        if (!frames_) return isLaterLonger;
+        if (!windows_) return isLaterLonger;
         const bool isRepetition =
             isLaterLonger ? hasRepeatedPart(later, earlier) : hasRepeatedPart(earlier, later);
         if (!isRepetition) return isLaterLonger;
-        const int framesAfterLaterStart = middle - frames_->right.decodeStart;
-        const int framesBeforeEarlierEnd = frames_->left.end - middle;
+        const int framesAfterLaterStart = middle - windows_->right.decodeStart;
+        const int framesBeforeEarlierEnd = windows_->left.end - middle;
         return framesAfterLaterStart > framesBeforeEarlierEnd;
     }
     /// Whether the longer list is the other one with a part of it repeated, like "a b b c" and "a b c".
@@ -228,8 +231,8 @@ private:
 
     const RecognizedTokens &earlier_, &later_;
     const Rules& rules_;
-    const std::optional<SeamWindows>& frames_;       ///< which frames the windows cover, if known
-    std::vector<int> earlierOverlap_, laterOverlap_; ///< indices of the tokens that may be common
+    const std::optional<SeamWindows>& windows_;      ///< if known; `left` is the earlier one
+    std::vector<int> earlierIndices_, laterIndices_; ///< of the tokens that may be common
 };
 
 struct Word {

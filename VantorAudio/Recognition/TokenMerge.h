@@ -54,8 +54,8 @@ struct Rules {
     double overlapSeconds = 2;              ///< how much sound two windows have in common
 };
 /// The windows before and after a seam. Both contain some of the same tokens, whose times may differ. If
-/// these frames are known, such a token gets its time from the later window (`right`) or, if it is at the
-/// very start of that window, usually from the earlier one.
+/// `mergeChunks` knows the windows, such a token gets its time from the later one (`right`) or, if the token
+/// is at the very start of that window, usually from the earlier one.
 struct SeamWindows {
     WindowFrames left, right;
 };

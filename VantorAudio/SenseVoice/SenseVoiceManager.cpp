@@ -101,7 +101,7 @@ std::vector<std::int64_t> SenseVoiceManager::acceptedFrameCounts(const platform:
         for (const auto& shape : shapes)
             if (shape.size() == 3 && shape[1] > 0) counts.push_back(shape[1]);
     }
-    if (counts.empty()) return {buckets.begin(), buckets.end()};
+    if (counts.empty()) return {buckets.begin(), buckets.end()}; // the default frame counts
     std::ranges::sort(counts);
     counts.erase(std::unique(counts.begin(), counts.end()), counts.end());
     return counts;

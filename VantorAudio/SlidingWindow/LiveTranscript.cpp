@@ -78,7 +78,8 @@ std::string LiveTranscript::whole() const { return joined(confirmed, unconfirmed
 void LiveTranscript::retract(const std::string& dropped, const Corrections& corrections) {
     // The transcript may have the text as it was recognised or as it was corrected.
     std::vector<std::string> candidates{dropped, renderingReplacements(dropped, corrections.replacements)};
-    // Often, only the window's last word is dropped. Japanese text, without a separator, has no such word.
+    // Often, only the window's last word is dropped. If it was corrected together with the one before it, the
+    // transcript has `lastWord` instead. Japanese text, without a separator, has no such word.
     if (corrections.lastWord && !separator.empty()) candidates.push_back(*corrections.lastWord);
     for (const std::string& candidate : candidates) {
         if (removeFromEnd(unconfirmed, candidate, separator)) return;
@@ -105,7 +106,7 @@ std::string LiveTranscript::completeLastWord(std::string_view windowText, std::s
 MidWordJoin joiningMidWordStart(std::string_view previous, std::string_view windowText,
                                 std::string_view rawWindowText, std::string_view previousRawWord) {
     const auto [fragment, rest] = splitFirstWord(windowText); // such as "scription" and "works" after "tran"
-    // If the raw text differs, a term of the user's vocabulary has replaced the fragment. It is a whole word.
+    // If the raw text begins differently, a whole term of the user's vocabulary has replaced the fragment.
     if (fragment.empty() || fragment != splitFirstWord(rawWindowText).firstWord)
         return {std::string(previous), std::string(windowText)};
 
@@ -141,11 +142,13 @@ std::string renderingReplacements(std::string_view sentence, std::span<const Res
     return text::joined(words, " ");
 }
 
+/// "Rendered" text is the text with the replacements.
 std::optional<std::string> renderedLastWord(std::string_view rawText, std::string_view correctedText,
                                             std::span<const RescoringResult> replacements) {
     const auto rawWords = VocabularyText::words(rawText);
     if (rawWords.empty()) return std::nullopt;
     const std::string last = bare(rawWords.back(), isPunctuationOrBlank);
+    // A term of the user's vocabulary may have replaced this word.
     const auto replacement =
         std::find_if(replacements.rbegin(), replacements.rend(), [&](const RescoringResult& each) {
             return each.shouldReplace && text::equal(bare(each.originalWord, isPunctuationOrBlank), last);

@@ -53,8 +53,8 @@ MidWordJoin joiningMidWordStart(std::string_view previous, std::string_view wind
 /// Returns the text with the replacements, and with one space between words. Each replacement is made only at
 /// the last place where its original words occur.
 std::string renderingReplacements(std::string_view text, std::span<const RescoringResult> replacements);
-/// Returns the last word of a text as it is after corrections with the user's vocabulary. Empty for a text
-/// without words. `rawText` is the text before the replacements, and `correctedText` after them.
+/// Returns what the last word of `rawText` has become in `correctedText`, the text after the replacements. A
+/// single word may have become several. Returns nothing for a text without words.
 std::optional<std::string> renderedLastWord(std::string_view rawText, std::string_view correctedText,
                                             std::span<const RescoringResult> replacements);
 

@@ -20,7 +20,7 @@ SlidingWindowAsrConfig SlidingWindowAsrConfig::streaming() {
 SlidingWindowAsrConfig SlidingWindowAsrConfig::custom(double chunkDuration, double confirmationThreshold) {
     SlidingWindowAsrConfig config;
     config.chunkSeconds = chunkDuration;
-    config.hypothesisChunkSeconds = std::min(chunkDuration * 0.5, 1.0); // only stored for callers
+    config.hypothesisChunkSeconds = std::min(chunkDuration * 0.5, 1.0); // not used here; callers may read it
     config.confirmationThreshold = confirmationThreshold;
     return config;
 }

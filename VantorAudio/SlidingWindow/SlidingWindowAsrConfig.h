@@ -18,10 +18,11 @@ namespace vantor {
 /// How live sound is cut into windows, and when their text is confirmed. With the defaults, each window has
 /// 11 s of new sound and 2 s of context on both sides. Durations are in seconds.
 ///
-/// A window with a high confidence confirms all text before its own, which the next window may still change.
+/// A window with a high confidence confirms all text before its own. The next window may still change the
+/// window's own text.
 struct SlidingWindowAsrConfig {
     double chunkSeconds = 11;              ///< new sound in each window
-    double hypothesisChunkSeconds = 2;     ///< not used here, only stored for callers
+    double hypothesisChunkSeconds = 2;     ///< not used here; callers may read it
     double leftContextSeconds = 2;         ///< earlier sound that is decoded again
     double rightContextSeconds = 2;        ///< later sound that is decoded in advance
     double minContextForConfirmation = 10; ///< sound needed to confirm text; matters only for short windows
@@ -47,7 +48,7 @@ struct SlidingWindowAsrConfig {
 /// The result of one window.
 struct SlidingWindowTranscriptionUpdate {
     std::string text;
-    bool isConfirmed = false; ///< despite its name, not about `text`: whether earlier text was confirmed
+    bool isConfirmed = false; ///< whether the window has confirmed earlier text; `text` may still change
     float confidence = 0;
     platform::Date timestamp;
     std::vector<int> tokenIds;             ///< including "<unk>", for text that the vocabulary lacks

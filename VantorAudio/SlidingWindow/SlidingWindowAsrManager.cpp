@@ -192,8 +192,8 @@ std::optional<SlidingWindowAsrManager::Window> SlidingWindowAsrManager::nextWind
     bool isLast = false;
     if (end > available) {
         if (!isFinal || center.begin >= available) return std::nullopt;
-        // No more sound will follow, so this window does without right context. If there is sound after its
-        // centre, that is the new sound of another window.
+        // No more sound will follow. If there isn't enough for the whole right context, the window gets none,
+        // and the sound after its centre is the new sound of the next window.
         center.end = std::min(center.end, available);
         end = center.end;
         isLast = end == available;
@@ -252,7 +252,7 @@ ASRResult SlidingWindowAsrManager::applyVocabulary(const ASRResult& recognized,
     if (const auto boosted = boosting(windowResult, samples))
         return recognized.withRescoring(boosted->text, boosted->ctcDetectedTerms, boosted->ctcAppliedTerms,
                                         boosted->ctcReplacements);
-    const std::vector<std::string> detected; // none, so there is nothing to apply or replace
+    const std::vector<std::string> detected; // empty instead of unset: no term was found
     return recognized.withRescoring(recognized.text, detected, /*applied=*/std::nullopt,
                                     /*replacements=*/std::nullopt);
 }
@@ -317,7 +317,7 @@ void SlidingWindowAsrManager::decode(const Window& window) {
         hasContext && recognized.confidence >= float(config_.confirmationThreshold);
     const ASRResult corrected = applyVocabulary(recognized, windowTokens, sound);
 
-    // If the window begins within a word, complete the transcript's last word first.
+    // If the window begins within a word, complete the transcript's last word, and then append only the rest.
     std::string addition = corrected.text;
     const auto vocabulary = recognizer->vocabulary();
     if (retainedCount > 0 &&
@@ -357,7 +357,7 @@ void SlidingWindowAsrManager::decode(const Window& window) {
                        .center = window.center},
                       confirmsEarlierText);
     publishUpdate({.text = corrected.text,
-                   .isConfirmed = confirmsEarlierText,
+                   .isConfirmed = confirmsEarlierText, // not about this window's text
                    .confidence = recognized.confidence,
                    .timestamp = platform::Date::now(),
                    .tokenIds = tokens.ids,
@@ -369,12 +369,12 @@ void SlidingWindowAsrManager::decode(const Window& window) {
                    .volatileTranscript = transcript.unconfirmed});
 }
 
-/// Fills in the `revision`'s number of stable tokens and publishes it.
-void SlidingWindowAsrManager::publishTokens(const AsrManager& recognizer, const DecodedTokens& tokens,
+/// Fills in the `revision`'s number of stable tokens, and publishes it with the window's new tokens.
+void SlidingWindowAsrManager::publishTokens(const AsrManager& recognizer, const DecodedTokens& newTokens,
                                             SlidingWindowTokenRevision revision, bool isConfirmed) {
-    std::vector<TokenTiming> timings = createTokenTimings(tokens, *recognizer.vocabulary());
+    std::vector<TokenTiming> timings = createTokenTimings(newTokens, *recognizer.vocabulary());
     // The timings must be those of exactly these tokens, in the same order.
-    if (!std::ranges::equal(timings, tokens.ids, {}, &TokenTiming::tokenId))
+    if (!std::ranges::equal(timings, newTokens.ids, {}, &TokenTiming::tokenId))
         throw SlidingWindowTokenStreamError(SlidingWindowTokenStreamError::Case::invalidNativeUpdate);
     revision.stableTokenCount =
         std::max(tokenPublisher_.stableTokenCount(),

@@ -83,7 +83,8 @@ public:
     using Updates = platform::Stream<SlidingWindowTranscriptionUpdate>;
     Updates transcriptionUpdates();
     /// Returns the changes to the list of recognised tokens; see SlidingWindowTokenRevision. Call this before
-    /// the first sound, `reset` or `cancel`, and only once for each recogniser. Any failure ends the changes.
+    /// the first sound, `reset` or `cancel`, and only once for each recogniser. Any failure ends the returned
+    /// stream.
     TokenPublisher::Updates tokenUpdates() { return tokenPublisher_.subscribe(); }
 
 private:
@@ -125,7 +126,7 @@ private:
     void decode(const Window& window);
     ASRResult applyVocabulary(const ASRResult& recognized, const DecodedTokens& windowTokens,
                               std::span<const float> samples) const;
-    void publishTokens(const AsrManager& recognizer, const DecodedTokens& tokens,
+    void publishTokens(const AsrManager& recognizer, const DecodedTokens& newTokens,
                        SlidingWindowTokenRevision revision, bool isConfirmed);
     void publishUpdate(const SlidingWindowTranscriptionUpdate& update);
     std::string finalText();
@@ -137,7 +138,7 @@ private:
     platform::OperationGate startGate_; ///< for starting and ending streams
     bool hasStarted_ = false;
 
-    platform::OperationGate decodingGate_; ///< for the next three; held while a window is decoded
+    platform::OperationGate decodingGate_; ///< guards the next three members; held while a window is decoded
     LiveAudio audio_;
     std::int64_t firstNewSample_ = 0; ///< where the next window's new sound begins
     StreamState stream_;

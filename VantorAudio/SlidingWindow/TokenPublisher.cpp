@@ -49,7 +49,7 @@ SlidingWindowTokenUpdate SlidingWindowTokenCursor::advance(std::vector<TokenTimi
     requirePlausible(next.previousTokenCount == count);
     requirePlausible(next.retainedTokenCount >= stable && next.retainedTokenCount <= next.previousTokenCount);
     requirePlausible(next.stableTokenCount >= stable && next.stableTokenCount <= newCount);
-    // `center` is the window's new sound, which moves on with each window.
+    // `center`, the new sound between a window's left and right context, moves on with each window.
     requirePlausible(next.window.begin >= 0 && next.center.begin >= next.window.begin);
     requirePlausible(next.center.begin >= center.begin && next.center.end >= center.end);
     requirePlausible(std::ranges::all_of(tokens, isValid) &&
@@ -85,6 +85,7 @@ TokenPublisher::Updates TokenPublisher::subscribe() {
     std::lock_guard lock(mutex_);
     Updates updates;
     if (hadSubscriber_ || isClosed_) {
+        // A late subscriber would miss the first tokens of the stream, here called a job.
         updates.finish(std::make_exception_ptr(SlidingWindowTokenStreamError(
             hadSubscriber_ ? Case::multipleSubscribers : Case::unavailableJob)));
     } else {

@@ -40,7 +40,7 @@ struct SlidingWindowTokenRevision {
 struct SlidingWindowTokenUpdate {
     std::vector<TokenTiming> tokens; ///< with times since the recogniser's last reset
     SlidingWindowTokenRevision revision;
-    bool isConfirmed = false; ///< whether the window has confirmed the text before it, not these tokens
+    bool isConfirmed = false; ///< whether the window has confirmed earlier text; `tokens` may still change
     bool operator==(const SlidingWindowTokenUpdate&) const = default;
 };
 
@@ -91,7 +91,8 @@ public:
     int stableTokenCount() const; ///< how many tokens can't be replaced any more; 0 without a subscriber
     /// Begins a stream of sound, with a new list of tokens.
     void beginStream();
-    /// Sends an update to the subscriber, if there is one. Throws like SlidingWindowTokenCursor.
+    /// Sends an update to the subscriber, if there is one. Throws SlidingWindowTokenStreamError
+    /// `invalidLineage` if the revision can't follow the last one.
     void publish(std::vector<TokenTiming> tokens, const SlidingWindowTokenRevision& revision,
                  bool isConfirmed);
     /// Sends the last update and ends the stream. If that fails, ends the stream with the error, and throws

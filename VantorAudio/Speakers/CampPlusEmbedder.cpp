@@ -68,7 +68,7 @@ std::vector<float> CampPlusEmbedder::embed(std::span<const float> audio) const {
     std::vector<float> embedding =
         SpeechFrames::predict(models_.model, {{"feats", features}}, "embedding", "CAM++").toFloats();
     NanCounter nanCounter;
-    nanCounter.add(embedding);
+    nanCounter.check(embedding);
     nanCounter.throwIfAllNaN("CAM++", "embeddings", AppLogger(family.loggerCategory),
                              ASRError::processingFailed);
     platform::scale(embedding, 1 / std::max(std::sqrt(platform::dotProduct(embedding, embedding)), 1e-9f));

@@ -19,9 +19,9 @@ struct SpeakerSpeech {
         std::vector<float> embedding;
         std::size_t chunkIndex; ///< in `chunks`
     };
-    Intervals clean;               ///< the speech during which nobody else talks
-    std::vector<Intervals> chunks; ///< the clean speech in each chunk
-    std::vector<Entry> voices;     ///< one for each chunk with enough clean speech
+    Intervals clean;                ///< the speech during which nobody else talks
+    std::vector<Intervals> chunks;  ///< the clean speech in each chunk
+    std::vector<Entry> chunkVoices; ///< one for each chunk with enough clean speech
 };
 
 const AppLogger& logger() {
@@ -73,13 +73,13 @@ std::vector<std::size_t> inliers(const std::vector<SpeakerSpeech::Entry>& voices
 /// Returns nothing if the similar chunks don't meet the limits.
 std::optional<std::vector<float>> robustEmbedding(const std::string& id, const SpeakerSpeech& speaker,
                                                   const CleanSpeechLimits& limits) {
-    const std::size_t dimension = speaker.voices[0].embedding.size();
-    if (std::any_of(speaker.voices.begin(), speaker.voices.end(),
+    const std::size_t dimension = speaker.chunkVoices[0].embedding.size();
+    if (std::any_of(speaker.chunkVoices.begin(), speaker.chunkVoices.end(),
                     [&](const auto& voice) { return voice.embedding.size() != dimension; })) {
         logger().warning("Mixed embedding sizes for speaker " + id + "; skipping");
         return std::nullopt;
     }
-    const std::vector<std::size_t> kept = inliers(speaker.voices, limits.maxDistanceToMedoid);
+    const std::vector<std::size_t> kept = inliers(speaker.chunkVoices, limits.maxDistanceToMedoid);
     if (kept.empty() || std::ssize(kept) < limits.minChunks) return std::nullopt;
 
     // Each chunk's weight is its clean speech in seconds. Where chunks overlap, they share the time.
@@ -88,9 +88,9 @@ std::optional<std::vector<float>> robustEmbedding(const std::string& id, const S
     float keptSeconds = 0;
     std::vector<float> sum(dimension);
     for (std::size_t i : kept) {
-        const float seconds = secondsOfChunk[speaker.voices[i].chunkIndex];
+        const float seconds = secondsOfChunk[speaker.chunkVoices[i].chunkIndex];
         keptSeconds += seconds;
-        platform::addScaled(sum, seconds, speaker.voices[i].embedding);
+        platform::addScaled(sum, seconds, speaker.chunkVoices[i].embedding);
     }
     if (double(keptSeconds) < limits.minTotalCleanSpeech ||
         double(keptSeconds) < limits.minConsensus * double(allSeconds))
@@ -187,12 +187,13 @@ std::map<std::string, std::vector<float>> cleanEmbeddingsBySpeaker(const Diariza
         if (isNew) speaker.clean = speechAlone(chunk.speakerId);
         speaker.chunks.push_back(clipped(speaker.clean, chunk.startTimeSeconds, chunk.endTimeSeconds));
         if (durationOf(speaker.chunks.back()) >= limits.minChunkCleanSpeech)
-            speaker.voices.push_back({VDSPOperations::l2Normalize(embedding), speaker.chunks.size() - 1});
+            speaker.chunkVoices.push_back(
+                {VDSPOperations::l2Normalize(embedding), speaker.chunks.size() - 1});
     }
 
     std::map<std::string, std::vector<float>> embeddings;
     for (const auto& [id, speaker] : speakers)
-        if (!speaker.voices.empty())
+        if (!speaker.chunkVoices.empty())
             if (auto embedding = robustEmbedding(id, speaker, limits))
                 embeddings.emplace(id, *std::move(embedding));
     return embeddings;

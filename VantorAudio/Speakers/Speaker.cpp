@@ -62,7 +62,7 @@ Speaker::Speaker(std::optional<std::string> id, std::optional<std::string> displ
     : currentEmbedding(l2Normalize(std::move(embedding))),
       duration(seconds),
       createdAt(created.value_or(Date::now())),
-      // By default, both times are now. Then they are exactly equal.
+      // If the caller gives neither time, both are exactly equal.
       updatedAt(updated.value_or(created ? Date::now() : createdAt)),
       isPermanent(permanent),
       id_(id ? *std::move(id) : platform::uuid()) {
@@ -112,6 +112,7 @@ void Speaker::recalculateMainEmbedding() {
 }
 
 void Speaker::mergeWith(const Speaker& other, const std::optional<std::string>& newName) {
+    // The main embedding can only join the mean if it is as long as the other speaker's embeddings.
     if (!other.rawEmbeddings.empty()) addCurrentToRawEmbeddings(other.rawEmbeddings[0].embedding.size());
     rawEmbeddings = joined(rawEmbeddings, other.rawEmbeddings, maxRawEmbeddings);
     duration += other.duration;

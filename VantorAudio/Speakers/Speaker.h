@@ -24,7 +24,8 @@ struct RawEmbedding {
     std::vector<float> embedding;
     platform::Date timestamp;
 
-    /// Reads the output of `toJson`, embedding unchanged. Throws platform::JsonError if a field is missing.
+    /// Reads the output of `toJson`. Doesn't scale the embedding again. Throws platform::JsonError if a field
+    /// is missing.
     static RawEmbedding fromJson(const platform::Json& json);
     platform::Json toJson() const;
     bool operator==(const RawEmbedding&) const = default;
@@ -67,7 +68,8 @@ public:
     /// its name, `keepName` is a new name for the speaker. Without it, the name stays the same.
     void mergeWith(const Speaker& other, const std::optional<std::string>& keepName = {});
 
-    /// Reads the output of `toJson`, embeddings unchanged. Throws platform::JsonError if a field is missing.
+    /// Reads the output of `toJson`. Doesn't scale embeddings again. Throws platform::JsonError if a field is
+    /// missing.
     static Speaker fromJson(const platform::Json& json);
     platform::Json toJson() const;
 

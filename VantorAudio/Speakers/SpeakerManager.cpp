@@ -49,9 +49,10 @@ std::optional<Speaker> SpeakerManager::assignSpeaker(const std::vector<float>& e
     }
     const std::vector<float> normalized = VDSPOperations::l2Normalize(embedding);
     const auto match = closest(normalized);
-    if (match && match->second < threshold.value_or(speakerThreshold)) {
+    const float distance = match ? match->second : std::numeric_limits<float>::infinity();
+    if (match && distance < threshold.value_or(speakerThreshold)) {
         Speaker& speaker = speakers_.at(match->first);
-        updateExistingSpeaker(speaker, normalized, speechDuration, match->second);
+        updateExistingSpeaker(speaker, normalized, speechDuration, distance);
         return speaker;
     }
     if (speechDuration < minSpeechDuration) {
@@ -61,10 +62,9 @@ std::optional<Speaker> SpeakerManager::assignSpeaker(const std::vector<float>& e
 
     const std::string id = nextFreeId();
     Speaker speaker(id, "Speaker " + id, normalized, speechDuration);
-    if (hasUsableMagnitude(normalized))
+    if (hasUsableMagnitude(normalized)) // zeros can't be scaled to length 1
         speaker.rawEmbeddings.emplace_back(platform::uuid(), normalized, Date::now());
-    logger_.info("Created new speaker " + id + " (distance to closest: " +
-                 text(match ? match->second : std::numeric_limits<float>::infinity()) + ")");
+    logger_.info("Created new speaker " + id + " (distance to closest: " + text(distance) + ")");
     return speakers_.insert_or_assign(id, std::move(speaker)).first->second;
 }
 
@@ -246,8 +246,8 @@ SpeakerManager::findMergeablePairs(std::optional<float> threshold, bool excludeI
                   threshold.value_or(speakerThreshold)))
                 continue;
             // Merge into the second speaker if that one is permanent, otherwise into the first.
-            pairs.push_back(b->second.isPermanent ? MergeablePair{a->first, b->first}
-                                                  : MergeablePair{b->first, a->first});
+            const auto& [source, destination] = b->second.isPermanent ? std::pair(a, b) : std::pair(b, a);
+            pairs.push_back({.speakerToMerge = source->first, .destination = destination->first});
         }
     return pairs;
 }
@@ -332,6 +332,7 @@ SpeakerManager::Stats SpeakerManager::getGlobalSpeakerStats() const {
     constexpr float updatesForFullConfidence = 10;
     const float confidence = float(updates) / float(stats.totalSpeakers) / updatesForFullConfidence;
     stats.averageConfidence = std::min(confidence, 1.0f);
+    // The log shows the confidence without its limit.
     logger_.info(fmt::format("Global stats - Speakers: {}, Duration: {:.1f}s, Avg confidence: {:.2f}, "
                              "With history: {}",
                              stats.totalSpeakers, stats.totalDuration, confidence,

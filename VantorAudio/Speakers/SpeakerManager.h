@@ -40,8 +40,8 @@ public:
     /// determines what happens to existing speakers with the same id. With `preserveIfPermanent`, permanent
     /// ones stay unchanged.
     ///
-    /// `assignSpeaker` later numbers new speakers after the highest number that was an id so far. The mode
-    /// `reset` forgets the ids of removed speakers.
+    /// For speakers whom `assignSpeaker` adds later, numbering continues after the highest id so far: after
+    /// "7" comes "8". The mode `reset` forgets the ids of removed speakers.
     void initializeKnownSpeakers(const std::vector<Speaker>& speakers, SpeakerInitializationMode mode,
                                  bool preserveIfPermanent);
     void reset(bool keepIfPermanent);

@@ -126,8 +126,8 @@ SpeakerMerge mergeSpeakers(const std::vector<RawEmbedding>& speaker1Raw, float s
                            const std::vector<RawEmbedding>& speaker2Raw, float speaker2Duration,
                            std::size_t maxCapacity = Speaker::maxRawEmbeddings);
 
-/// How much clean speech is needed for an embedding. Speech is clean while nobody else talks. Only chunks in
-/// which the voice is similar to that in the speaker's most typical chunk, the medoid, count.
+/// How much clean speech is needed for an embedding. Speech is clean while nobody else talks. A chunk counts
+/// only if its voice is similar to the one in the speaker's most typical chunk, the medoid.
 struct CleanSpeechLimits {
     double minChunkCleanSpeech = 0; ///< seconds that a chunk needs
     double minTotalCleanSpeech = 0; ///< seconds that a speaker's similar chunks need together

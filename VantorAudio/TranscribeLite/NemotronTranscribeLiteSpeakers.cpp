@@ -49,7 +49,7 @@ std::vector<float> dropShortSpeakers(std::vector<float> activity, std::int64_t s
 std::vector<int> speakers(std::span<const NemotronTranscribeLiteWord> words,
                           std::span<const float> probabilities, std::int64_t diarizerFrames,
                           std::int64_t encoderFrames, std::int64_t speakerCount) {
-    // An encoder frame is as long as eight frames of the diarizer, which are as short as mel frames.
+    // An encoder frame is as long as eight mel frames (`stack`). The diarizer's frames are as short as these.
     std::vector<float> activity = downsample(probabilities, diarizerFrames, speakerCount, config::stack);
     activity = align(std::move(activity), speakerCount, encoderFrames);
     activity = dropShortSpeakers(std::move(activity), speakerCount, config::speakerActivityThreshold,

@@ -22,7 +22,7 @@ struct ASRConfig {
     std::optional<bool> melChunkContextOverride = {};
     /// Whether to cut a recording into windows in three ways (despite "dual" in the name), decode the first
     /// windows of each, and continue with the best; see PlanComparison. Works only for `v3` models without
-    /// mel context, and turns off `seamGapRepair` and `parallelChunkConcurrency`.
+    /// mel context. Then `seamGapRepair` and `parallelChunkConcurrency` have no effect.
     bool dualDecodeArbitration = false;
     /// Whether to decode a stretch of sound again if it seems to be speech, but yielded no text.
     bool seamGapRepair = true;
@@ -30,8 +30,8 @@ struct ASRConfig {
     /// Whether a token that two overlapping windows contain may get its time from the later one.
     bool seamTimingRealignment = true;
 
-    /// Whether windows get mel context according to these settings alone. AsrManager::melChunkContext also
-    /// considers which models are loaded.
+    /// Whether windows get the 80 ms of sound before them as mel context, according to these settings alone.
+    /// AsrManager::melChunkContext also considers which models are loaded.
     bool melChunkContext() const { return melChunkContextOverride.value_or(true); }
     /// Returns the settings with out-of-range values corrected. AsrManager calls this itself.
     ASRConfig corrected() const {

@@ -50,6 +50,7 @@ AsrManager::AsrManager(const ASRConfig& config, AsrModels models) : AsrManager(c
     setModels(std::move(models));
 }
 
+/// Takes over models that are already loaded.
 void AsrManager::loadModels(AsrModels models) {
     logger().info("Loading AsrManager with provided models");
     setModels(std::move(models));
@@ -78,6 +79,7 @@ void AsrManager::cleanup() {
     logger().info("AsrManager resources cleaned up");
 }
 
+/// Despite the name, this only frees memory. The decoder states belong to the callers.
 void AsrManager::reset() { sharedMLArrayCache().clear(); }
 
 AsrManager::Loaded AsrManager::loaded() const {
@@ -105,6 +107,7 @@ int AsrManager::decoderLayerCount() const {
     return versionInfo(models ? models->version : AsrModelVersion::v3).decoderLayers;
 }
 
+/// Returns for which lengths of sound there are encoders of their own: the encoder ladder.
 std::vector<double> AsrManager::encoderLadderSeconds() const {
     std::vector<double> seconds;
     if (const auto models = asrModels())
@@ -117,7 +120,7 @@ bool AsrManager::melChunkContext() const { return usesMelContext(asrModels().get
 
 bool AsrManager::usesMelContext(const AsrModels* models) const {
     if (config_.melChunkContextOverride || !models) return config_.melChunkContext();
-    // By default, only the English models also get the last moment of sound before a window.
+    // By default, only the English models get mel context: the last moment of sound before a window.
     return models->version == AsrModelVersion::v2 || models->version == AsrModelVersion::tdtCtc110m;
 }
 
@@ -150,6 +153,7 @@ ASRResult AsrManager::transcribe(std::vector<float> samples, TdtDecoderState& st
                                  std::optional<Language> language) const {
     const std::int64_t count = std::int64_t(samples.size());
     const double startedAt = steadySeconds();
+    // The windows of long sound are decoded independently, each from a fresh state instead of `state`.
     if (count > ASRConstants::maxModelSamples)
         return transcribeInWindows(std::make_shared<ArrayAudioSampleSource>(std::move(samples)), startedAt,
                                    language);
@@ -157,6 +161,7 @@ ASRResult AsrManager::transcribe(std::vector<float> samples, TdtDecoderState& st
     requireLength(count);
     platform::replaceInvalidSamples(samples);
     samples.resize(ASRConstants::maxModelSamples);
+    // The padding up to the end of the last frame counts as sound, so `originalLength` is rounded up.
     const TdtHypothesis decoded =
         infer(loaded, {.samples = samples, .originalLength = roundedUpToFrames(count)}, state,
               {.isLastChunk = true, .language = language})

@@ -30,7 +30,7 @@ class AudioSampleSource;
 ///     TdtDecoderState state(recognizer.decoderLayerCount());
 ///     const std::string text = recognizer.transcribe(audioFile, state).text;
 ///
-/// The decoder state belongs to the caller. It carries context from one stretch of sound to the next.
+/// The decoder state belongs to the caller. It tells the decoder what was said in the sound before.
 ///
 /// Thread-safe. Calls may overlap if each has a decoder state of its own. A call keeps the models with which
 /// it began to decode.
@@ -40,7 +40,7 @@ public:
     AsrManager(const ASRConfig& config, AsrModels models);
 
     const ASRConfig& config() const { return config_; }
-    void loadModels(AsrModels models);
+    void loadModels(AsrModels models); ///< takes over models that are already loaded
     /// Releases the models, but keeps their vocabulary, so that tokens can still be turned into text.
     void cleanup();
     /// Only frees memory: unused arrays that are cached for all recognisers. Despite the name, it resets no
@@ -52,10 +52,10 @@ public:
     std::shared_ptr<const TokenPieces> vocabulary() const;
     bool isAvailable() const;
     int decoderLayerCount() const; ///< the argument for a new TdtDecoderState
-    /// Some models have further encoders for shorter sound: the encoder ladder. Returns the lengths of sound
-    /// for which they are made, shortest first.
+    /// Some models have further encoders for shorter sound, which are faster: the encoder ladder. Returns the
+    /// lengths of sound for which these are made, shortest first.
     std::vector<double> encoderLadderSeconds() const;
-    /// Whether each window of a long recording also gets the 80 ms of sound before it, as context.
+    /// Whether windows of a long recording also get the 80 ms of sound before them: the mel context.
     bool melChunkContext() const;
 
     /// A decoded window of a long recording. Times are seconds from the recording's start.
@@ -77,7 +77,7 @@ public:
     ProgressEmitter::ProgressStream transcriptionProgressStream() const;
 
     /// Transcribes sound of any length. Up to 15 s, decoding continues from `state` and updates it. Longer
-    /// sound is cut into windows, and `state` isn't used.
+    /// sound is cut into windows, each with a fresh state, and `state` isn't used.
     ///
     /// Throws ASRError, such as `notInitialized` without models and `invalidAudioData` for less than 0.3 s of
     /// sound. Also throws platform::CancellationError and the errors of the models and of the sound's
@@ -87,7 +87,8 @@ public:
     ASRResult transcribe(const platform::AVAudioPCMBuffer& buffer, TdtDecoderState& state,
                          std::optional<Language> language = {}) const;
     /// Transcribes a sound file, which may be a pipe. If streaming is enabled, a file of more than
-    /// ASRConfig::streamingThreshold samples is usually not loaded as a whole.
+    /// ASRConfig::streamingThreshold samples isn't loaded as a whole, unless its header claims that it is
+    /// shorter.
     ASRResult transcribe(const platform::Path& file, TdtDecoderState& state,
                          std::optional<Language> language = {}) const;
     /// Transcribes a sound file without ever loading it as a whole.
@@ -114,8 +115,9 @@ public:
         TdtHypothesis hypothesis;
         int encoderSequenceLength = 0;
     };
-    /// Runs all the networks on one window. If a `v3` model finds no text in clear speech, tries other length
-    /// policies. Throws like `transcribe`. After an error, `state` may have changed.
+    /// Runs all the networks on one window, and returns its tokens with their times. If a `v3` model finds no
+    /// text in clear speech, tries other length policies. Throws like `transcribe`. After an error, `state`
+    /// may have changed.
     Inference executeMLInferenceWithTimings(const Window& window, TdtDecoderState& state,
                                             const TdtWindowOptions& options = {}) const;
     /// Whether the samples are so long and loud that an empty result is probably a mistake: at least 2 s, and
@@ -131,7 +133,7 @@ public:
         /// The frame in which each of these tokens begins, if known.
         std::optional<std::span<const int>> previousTokenTimestamps = {};
         int globalFrameOffset = 0; ///< frame at which the window starts
-        bool isLastChunk = false;
+        bool isLastChunk = false;  ///< whether the stream ends with this window
         std::optional<Language> language = {};
         int stableTokenFloor = 0;         ///< how many of `previousTokens`, from the first on, must stay
         int previousWindowTokenStart = 0; ///< index in `previousTokens` of the previous window's first token
@@ -142,7 +144,7 @@ public:
         std::vector<int> tokens;       ///< those to append
         std::vector<int> timestamps;   ///< their frames, here counted from the window's start
         std::vector<float> confidences;
-        int encoderSequenceLength = 0;
+        int encoderSequenceLength = 0; ///< number of valid frames in the encoder's output
     };
     /// Decodes a window so that its tokens continue the previous ones.
     TokenChange transcribeChunk(const StreamWindow& window, TdtDecoderState& state) const;
@@ -172,7 +174,8 @@ private:
     };
     void setModels(AsrModels models);
     Loaded loaded() const;
-    /// Whether windows get context (see `melChunkContext`) if these models are loaded, or none if null.
+    /// Whether windows also get the 80 ms of sound before them (the mel context) with these models. Null
+    /// means that no models are loaded.
     bool usesMelContext(const AsrModels* models) const;
     /// Throws `notInitialized` unless all models are loaded.
     Loaded requireLoaded() const;

@@ -23,8 +23,9 @@ namespace {
 
 constexpr int frameSamples = ASRConstants::samplesPerEncoderFrame;
 
-/// The policies to try in turn if no text was found in speech. A network with the "full" length takes the
-/// window's padding for sound. A trimmed tail is the end of the sound, replaced by silence.
+/// What to try in turn if no text was found in clear speech. Normally, the networks are told where the sound
+/// ends and the padding begins. With a "full" length, a network takes the padding for sound. With
+/// `trimmedTail`, about 200 ms at the end of the sound are silenced, and count as padding.
 constexpr AsrManager::InferenceLengthPolicy retryPolicies[]{
     {.encoderFull = true},
     {.preprocessorFull = true},
@@ -87,8 +88,8 @@ void countPaddingAsSound(ModelInputs& inputs) {
     length->second = allFrames;
 }
 
-/// Returns the length of the sound without its last 200 ms, in whole frames. Leaves at least 2 s, which is
-/// also the shortest sound with a second try.
+/// Returns how many samples are left without the last 200 ms of the sound, rounded down to whole frames. At
+/// least 2 s are left, because shorter sound may well have no words.
 int trimmedLength(int soundLength) {
     constexpr int tail = ASRConstants::sampleRate / 5, minLength = 2 * ASRConstants::sampleRate;
     return std::max(soundLength - tail, minLength) / frameSamples * frameSamples;
@@ -115,11 +116,12 @@ public:
         auto audio = sharedMLArrayCache().borrow({1, paddedLength}, MLMultiArrayDataType::float32);
         float* const samples = audio->data<float>();
         std::ranges::copy(window.samples, samples);
-        if (policy.trimmedTail) {
+        if (policy.trimmedTail) { // silence the end of the sound
             const int end = std::min(soundLength, paddedLength);
             soundLength = trimmedLength(soundLength);
             if (soundLength < end) std::fill(samples + soundLength, samples + end, 0.0f);
         }
+        // What the preprocessor takes for sound. The "full" length includes the padding.
         const int declaredLength = policy.preprocessorFull ? paddedLength : soundLength;
         const platform::MLDictionaryFeatureProvider input(
             {{"audio_signal", *audio}, {"audio_length", MLMultiArray::ofInts({1}, {declaredLength})}});
@@ -137,7 +139,7 @@ public:
         // `count()` is the number of all values, so this limit is only against absurd lengths.
         const int sequenceLength = int(std::clamp<std::int64_t>(validFrames, 0, frames->count()));
         int endFrame = int(ASRConstants::calculateEncoderFrames(soundLength));
-        // The caller doesn't know that the tail has been silenced.
+        // The caller may say where decoding ends. But a silenced tail is never decoded.
         if (window.actualAudioFrames && !policy.trimmedTail) endFrame = *window.actualAudioFrames;
         const TdtDecoderV3 decoder(config_, models_.decoder, models_.joint);
         return {decoder.decodeWithTimings({*frames, sequenceLength, endFrame}, options, state,
@@ -146,8 +148,8 @@ public:
     }
 
 private:
-    /// Runs an encoder on the preprocessor's output: the smallest one of the encoder ladder that takes all of
-    /// the sound or, if there is none, the usual one.
+    /// Runs an encoder on the preprocessor's output. Of the encoders for shorter sound (the encoder ladder),
+    /// uses the smallest one that takes all of the sound or, if there is none, the usual encoder.
     platform::MLModel::Features encode(const platform::MLFeatureProvider& preprocessed,
                                        const platform::MLFeatureProvider& original,
                                        AsrManager::InferenceLengthPolicy policy) const {
@@ -186,12 +188,13 @@ std::string AsrManager::InferenceLengthPolicy::description() const {
 bool AsrManager::shouldRecoverEmptyDecode(std::span<const float> samples, std::int64_t actualLength) {
     constexpr float nearSilence = 0.003f; // a root mean square
     const std::int64_t count = std::min(std::int64_t(samples.size()), actualLength);
-    if (count < 2 * ASRConstants::sampleRate) return false;
+    if (count < 2 * ASRConstants::sampleRate) return false; // such short sound may well have no words
     double energy = 0;
     for (const float sample : samples.first(std::size_t(count))) energy += sample * sample;
     return std::sqrt(energy / double(count)) >= nearSilence;
 }
 
+/// A recovery is another try, after no text was found in clear speech.
 bool AsrManager::recoveryIsCredible(const TdtHypothesis& hypothesis) {
     constexpr float minMeanConfidence = 0.7f;
     const std::vector<float>& confidences = hypothesis.tokenConfidences;
@@ -201,6 +204,7 @@ bool AsrManager::recoveryIsCredible(const TdtHypothesis& hypothesis) {
     return sum / float(confidences.size()) >= minMeanConfidence;
 }
 
+/// The timings are those of the tokens.
 AsrManager::Inference AsrManager::executeMLInferenceWithTimings(const Window& window, TdtDecoderState& state,
                                                                 const TdtWindowOptions& options) const {
     return infer(requireLoaded(), window, state, options);
@@ -227,6 +231,7 @@ AsrManager::Inference AsrManager::infer(const Loaded& loaded, const Window& wind
 
     Inference first = pass.run(window, {}, state, options);
     if (!snapshot || !first.hypothesis.isEmpty()) return first;
+    // No text was found in clear speech. Try again, and tell the networks another length of the sound.
     for (const InferenceLengthPolicy& policy : retryPolicies) {
         TdtDecoderState newState = snapshot->copy();
         Inference recovered = pass.run(window, policy, newState, options);

@@ -34,19 +34,21 @@ struct NewTokens {
 
 /// Implements `firstReplaceableToken` for Japanese text, which has no marks between words.
 ///
-/// A window is unsure about its first and last second, because it doesn't hear what was said before and
-/// after. So tokens in the previous window's last second may be replaced, but not in the new one's first.
+/// A window's first and last second are unreliable, because the words before and after them are missing. So
+/// the new window may replace tokens from the previous window's last second, except those that are also in
+/// the new window's first second.
 std::optional<int> firstReplaceableJapaneseToken(const AsrManager::StreamWindow& window) {
     const auto frames = *window.previousTokenTimestamps;
     const int firstFrame = std::max(*std::ranges::max_element(frames) - unstableFrames,
                                     window.globalFrameOffset + unstableFrames);
     const auto first = std::ranges::find_if(frames, [&](int frame) { return frame >= firstFrame; });
+    // At least one old token must stay, and at least one must be replaceable.
     if (first == frames.begin() || first == frames.end()) return std::nullopt;
     return std::max(int(first - frames.begin()), window.previousWindowTokenStart);
 }
 
-/// Returns the index of the first old token that the new window may replace, if there is one. Usually, this
-/// is the start of the last word.
+/// Returns the index of the first old token that the new window may replace, if there is one. Usually, the
+/// last word starts there. This is the seam, where new tokens are joined to the old ones.
 std::optional<int> firstReplaceableToken(const AsrManager::StreamWindow& window, const Pieces& pieces,
                                          AsrModelVersion version) {
     if (window.previousTokenTimestamps->size() != pieces.size()) return std::nullopt;
@@ -70,8 +72,8 @@ DropCounts reconcileByTime(std::span<const int> oldFrames, int firstReplaceable,
     return {.fromNew = int(later - frames.begin())};
 }
 
-/// The last word may begin with tokens that are already final. Returns how many of these the new window
-/// repeats: either all of them or none.
+/// The last word may begin with stable tokens, which can't be replaced any more. Returns how many of these
+/// the new window repeats: either all of them or none.
 int countRepeatedStableTokens(const AsrManager::StreamWindow& window, const Pieces& pieces,
                               int firstReplaceable, const NewTokens& newTokens) {
     const int wordStart = trailingWordStartIndex(pieces).value_or(firstReplaceable);
@@ -89,6 +91,7 @@ int countRepeatedStableTokens(const AsrManager::StreamWindow& window, const Piec
 bool beginsWith(const NewTokens& newTokens, int oldToken, int oldFrame) {
     if (newTokens.ids.empty() || newTokens.ids.front() != oldToken) return false;
     const int shift = newTokens.timestamps.front() - oldFrame;
+    // A later token is more likely to be new, so the limit for a shift forwards is lower.
     return shift >= -frameTolerance && shift <= jitterFrames;
 }
 
@@ -115,8 +118,11 @@ AsrManager::TokenChange AsrManager::transcribeChunk(const StreamWindow& window,
     TdtWindowOptions options{.isLastChunk = window.isLastChunk,
                              .globalFrameOffset = window.globalFrameOffset,
                              .language = window.language};
-    if (oldTokens.empty() || decodesOverlap) options.initialTimeIndexOverride = 0;
-    std::optional<int> firstReplaceable;
+    // Decode from the window's first frame. Only if the times of the old tokens are unknown, the decoder
+    // calculates where to begin.
+    const bool lacksOldTimes = !oldTokens.empty() && oldFrames.empty();
+    if (!lacksOldTimes) options.initialTimeIndexOverride = 0;
+    std::optional<int> firstReplaceable; // the first old token that this window may replace
     if (decodesOverlap) {
         firstReplaceable = firstReplaceableToken(window, oldPieces, version);
         const int seamFrame = firstReplaceable ? oldFrames[std::size_t(*firstReplaceable)]
@@ -130,17 +136,19 @@ AsrManager::TokenChange AsrManager::transcribeChunk(const StreamWindow& window,
     const TdtHypothesis& output = inference.hypothesis;
     NewTokens newTokens{output.ySequence, output.timestamps, output.tokenConfidences};
 
-    // Decide which tokens to drop on each side of the seam.
+    // Decide which tokens to drop on each side of the seam. In Japanese text, which has no marks between
+    // words, the times of the tokens decide.
     const bool comparesWords = firstReplaceable && version != AsrModelVersion::tdtJa;
     DropCounts dropped;
     if (comparesWords) {
         newTokens.dropFirst(countRepeatedStableTokens(window, oldPieces, *firstReplaceable, newTokens));
-        dropped = reconcileFinalWindowSeam(
+        dropped = reconcileFinalWindowSeam( // for any window, despite its name
             {oldTokens, oldFrames, oldPieces}, *firstReplaceable,
             {newTokens.ids, newTokens.timestamps, piecesOf(newTokens.ids, vocabulary)},
+            /*newBeforeSeam=*/
             {output.suppressedTokens, output.suppressedTimestamps,
              piecesOf(output.suppressedTokens, vocabulary)},
-            window.stableTokenFloor);
+            window.stableTokenFloor); // the number of old tokens that are final
     } else if (firstReplaceable) {
         dropped = reconcileByTime(oldFrames, *firstReplaceable, newTokens);
     }
@@ -151,14 +159,14 @@ AsrManager::TokenChange AsrManager::transcribeChunk(const StreamWindow& window,
                                    dropped.fromOld, dropped.fromNew));
 
     // The new tokens may still begin with some that repeat old ones. The comparison of words has already
-    // checked those from `firstReplaceable` on.
+    // checked the old tokens from `firstReplaceable` on.
     std::size_t uncheckedCount = oldTokens.size() - std::size_t(dropped.fromOld);
     if (comparesWords) uncheckedCount = std::min(uncheckedCount, std::size_t(*firstReplaceable));
     if (uncheckedCount > 0 && !newTokens.ids.empty()) {
         const int searchedTokens = config_.tdtConfig.boundarySearchFrames; // tokens, despite the name
         TokenOverlap overlap{.previous = oldTokens.first(uncheckedCount),
                              .current = newTokens.ids,
-                             .maxOverlap = 12,
+                             .maxOverlap = 12, // several words
                              .searchedCurrentTokens = searchedTokens};
         const bool hasFrames = oldFrames.size() == oldTokens.size();
         if (hasFrames) {

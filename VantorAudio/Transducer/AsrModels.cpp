@@ -141,8 +141,9 @@ std::optional<int> melFramesOf(const MLModel& encoder) {
     return mel && !mel->shape.empty() ? std::optional(int(mel->shape.back())) : std::nullopt;
 }
 
-/// Loads the encoders for shorter sound. A model file can contain several networks, called functions. In the
-/// file of the usual encoder, the one for 5 s of sound is named "enc_5000ms", and so on.
+/// Loads the encoder ladder: faster encoders for shorter sound, and sometimes the usual one. They are in the
+/// file of the usual encoder, as further networks, called functions. The one for 5 s of sound is named
+/// "enc_5000ms", and so on.
 std::vector<EncoderLadderFunction> loadEncoderLadder(const Path& file, MLComputeUnits units,
                                                      const MLModel& defaultEncoder) {
     std::vector<std::string> functions;
@@ -152,7 +153,7 @@ std::vector<EncoderLadderFunction> loadEncoderLadder(const Path& file, MLCompute
         return {}; // the default encoder, which is already loaded, can encode all sound
     }
     const auto defaultFrames = melFramesOf(defaultEncoder);
-    std::vector<EncoderLadderFunction> ladder;
+    std::vector<EncoderLadderFunction> encoders;
     for (const std::string& name : functions) {
         constexpr std::string_view prefix = "enc_", suffix = "ms";
         if (!name.starts_with(prefix) || !name.ends_with(suffix)) continue;
@@ -165,7 +166,7 @@ std::vector<EncoderLadderFunction> loadEncoderLadder(const Path& file, MLCompute
         // A frame begins every 10 ms, and one more at the very end.
         const int expectedFrames = int(platform::numbers::truncated(seconds * 100).value_or(0)) + 1;
         if (defaultFrames == expectedFrames) {
-            ladder.push_back({seconds, expectedFrames, defaultEncoder});
+            encoders.push_back({seconds, expectedFrames, defaultEncoder});
             continue;
         }
         const double start = platform::clocks::steadySeconds();
@@ -173,15 +174,15 @@ std::vector<EncoderLadderFunction> loadEncoderLadder(const Path& file, MLCompute
             const MLModel model(
                 file,
                 {.computeUnits = units, .allowLowPrecisionAccumulationOnGPU = true, .functionName = name});
-            ladder.push_back({seconds, melFramesOf(model).value_or(expectedFrames), model});
+            encoders.push_back({seconds, melFramesOf(model).value_or(expectedFrames), model});
             logger().info(fmt::format("Loaded encoder function {} in {:.0f} ms", name,
                                       (platform::clocks::steadySeconds() - start) * 1000));
         } catch (const platform::MLModelError& error) {
             logger().warning(fmt::format("Encoder function {} failed to load: {}", name, error.what()));
         }
     }
-    std::ranges::stable_sort(ladder, {}, &EncoderLadderFunction::seconds);
-    return ladder;
+    std::ranges::stable_sort(encoders, {}, &EncoderLadderFunction::seconds); // the length of sound they take
+    return encoders;
 }
 
 /// Loads the CTC head from the models' folder or, failing that, from the repository of the CTC models.
@@ -245,8 +246,8 @@ MLModelConfiguration AsrModels::defaultConfiguration() {
 }
 
 MLModelConfiguration AsrModels::optimizedConfiguration(bool enableFP16) {
-    return {platform::environment::get("CI") ? MLComputeUnits::cpuOnly : MLComputeUnits::cpuAndNeuralEngine,
-            enableFP16};
+    const bool isBuildServer = platform::environment::get("CI").has_value();
+    return {isBuildServer ? MLComputeUnits::cpuOnly : MLComputeUnits::cpuAndNeuralEngine, enableFP16};
 }
 
 Path AsrModels::defaultCacheDirectory(AsrModelVersion version) {
@@ -327,7 +328,7 @@ AsrModels AsrModels::load(const Options& options, const std::optional<Path>& req
             return opened;
         });
         models.vocabulary = parseVocabulary(folder / versionInfo(options.version).vocabularyFile);
-        if (models.encoder) {
+        if (models.encoder) { // its file may also have faster encoders for shorter sound: the ladder
             const ModelSpec encoder = encoderOf(options, models.configuration.computeUnits);
             models.encoderLadder =
                 loadEncoderLadder(folder / encoder.fileName, encoder.computeUnits, *models.encoder);
@@ -336,7 +337,7 @@ AsrModels AsrModels::load(const Options& options, const std::optional<Path>& req
                 lengths.push_back(platform::numbers::toText(shortEncoder.seconds, /*keepsPointZero=*/true) +
                                   " s");
             if (!lengths.empty()) logger().info(fmt::format("Encoder ladder: {}", fmt::join(lengths, ", ")));
-        } else { // `tdtCtc110m`, the only version with a CTC head
+        } else { // `tdtCtc110m`: the preprocessor includes the encoder, and there is a CTC head
             models.ctcHead = loadCtcHead(folder, request, models.configuration.computeUnits);
         }
         logger().info("Successfully loaded all ASR models with optimized compute units");

@@ -32,8 +32,8 @@ struct AsrModelVersionInfo {
 };
 const AsrModelVersionInfo& versionInfo(AsrModelVersion version);
 
-/// An encoder for sound of a certain length. The usual encoder is made for 15 s. Those for shorter sound, the
-/// encoder ladder, are faster. They are further networks (functions) in the usual encoder's file.
+/// An encoder for sound of up to a certain length. The usual encoder takes 15 s. Some models also have faster
+/// encoders for shorter sound: the encoder ladder. All are in the same model file, as its functions.
 struct EncoderLadderFunction {
     double seconds;
     int melFrames; ///< the encoder's input length, in frames of 10 ms
@@ -62,17 +62,18 @@ struct AsrModels {
     platform::MLModel joint;
     /// A small network that comes with `tdtCtc110m`. It isn't needed to transcribe.
     std::optional<platform::MLModel> ctcHead = {};
-    /// Encoders for shorter sound, beginning with the shortest. `loadLocal` loads none.
+    /// Faster encoders for shorter sound, shortest first; may include the usual one. `loadLocal` loads none.
     std::vector<EncoderLadderFunction> encoderLadder = {};
     platform::MLModelConfiguration configuration = {};
     TokenPieces vocabulary = {};
     AsrModelVersion version = AsrModelVersion::v3;
 
+    /// Whether the preprocessor and the encoder are separate networks.
     bool usesSplitFrontend() const { return !versionInfo(version).hasFusedEncoder; }
 
     /// Downloads what is missing, or everything with `force`. After a download, opens each model once to
-    /// check it. Returns the folder with the files, which may not be `folder`: a newer release gets a folder
-    /// of its own.
+    /// check it. Returns the folder with the files, which may differ from `folder`: a newer release of the
+    /// models gets a folder of its own beside it.
     static platform::Path download(const Options& options, const std::optional<platform::Path>& folder = {},
                                    bool force = false);
     /// Loads the models and their vocabulary. Downloads missing or damaged files.

@@ -52,6 +52,8 @@ RecognizedTokens ChunkProcessor::Job::merged(const std::vector<RecognizedTokens>
                                              const std::vector<PlannedWindow>& windows) const {
     RecognizedTokens all;
     for (std::size_t i = 0; i < decoded.size(); ++i) {
+        // The seam is where the tokens of two windows are joined. If several ways to cut the recording were
+        // compared, the last tokens may be from windows that aren't in `windows`.
         std::optional<TokenMerge::SeamWindows> seam;
         if (manager.config().seamTimingRealignment && i > 0 && i < windows.size())
             seam = {windows[i - 1].frames(), windows[i].frames()};
@@ -69,7 +71,8 @@ ChunkProcessor::Sound ChunkProcessor::read(std::int64_t firstSample, std::int64_
 RecognizedTokens ChunkProcessor::decode(const Job& job, const Sound& sound, TdtWindowOptions options) {
     if (sound.count == 0) return {};
     options.language = job.language;
-    // As many frames as the context has are left out at the end.
+    // Decoding leaves out the mel context at the start, and as many frames at the end. If another window
+    // follows, it contains these, too.
     const int endFrame =
         int(ASRConstants::calculateEncoderFrames(sound.count)) - options.contextFrameAdjustment;
     TdtDecoderState state(versionInfo(job.models().version).decoderLayers);
@@ -95,8 +98,8 @@ RecognizedTokens ChunkProcessor::decode(const Job& job, const Sound& sound, TdtW
 
 RecognizedTokens ChunkProcessor::decode(const Job& job, const Sound& sound, const PlannedWindow& window,
                                         bool overlapsNext) {
-    // A token at the very end may be missed. If the next window doesn't have the same sound, the decoder has
-    // to search for it as in a last window.
+    // A token at the very end of a window may be missed. If the next window overlaps this one, it finds the
+    // token. Otherwise, the end must be searched as in the last window of a recording.
     TdtWindowOptions options{.contextFrameAdjustment = int(window.contextSamples / frameSamples),
                              .isLastChunk = window.isLastChunk || !overlapsNext,
                              .globalFrameOffset = window.frames().decodeStart};
@@ -116,10 +119,12 @@ ASRResult ChunkProcessor::process(const AsrManager& manager, double startedAt,
             .rules = {.overlapSeconds = overlapSeconds}};
     // Tokens such as "The" and "the" count as the same when windows are joined.
     job.rules.caseVariantIds = TokenMerge::caseVariantCanonicalIds(job.vocabulary());
-    // Japanese text has no marks between words, so it may be cut anywhere.
+    // To join two windows, their text is cut before one of these tokens. Japanese text has no marks between
+    // words, so it may be cut anywhere.
     if (job.models().version != AsrModelVersion::tdtJa)
         job.rules.spliceSafeTokenIds = TokenMerge::spliceSafeTokenIds(job.vocabulary());
 
+    // Several plans can be compared, which cut the recording into windows in different ways.
     const bool comparesPlans = manager.config().dualDecodeArbitration &&
                                !manager.usesMelContext(&job.models()) &&
                                versionInfo(job.models().version).isV3Family;
@@ -130,8 +135,9 @@ ASRResult ChunkProcessor::process(const AsrManager& manager, double startedAt,
 
 RecognizedTokens ChunkProcessor::decodeWindows(const Job& job) const {
     const AsrModels& models = job.models();
-    const std::vector<PlannedWindow> windows = plan(models.version, job.manager.usesMelContext(&models),
-                                                    !models.encoderLadder.empty(), job.loudness);
+    const std::vector<PlannedWindow> windows =
+        plan(models.version, job.manager.usesMelContext(&models),
+             /*hasShortEncoders=*/!models.encoderLadder.empty(), job.loudness);
     const int concurrency = job.manager.config().parallelChunkConcurrency;
     if (concurrency > 1)
         AppLogger("ChunkProcessor")
@@ -149,6 +155,7 @@ RecognizedTokens ChunkProcessor::decodeWindows(const Job& job) const {
         const bool overlapsNext = i + 1 < windows.size() && windows[i + 1].start < window.audioEnd;
         workers.add(
             i, [&job, &window, sound, overlapsNext] { return decode(job, *sound, window, overlapsNext); });
+        // This runs ahead a little, as the latest windows are still being decoded.
         if (job.progressHandler && !window.isLastChunk)
             job.progressHandler(double(window.chunkEnd) / double(totalSamples));
     }

@@ -16,27 +16,28 @@ class AudioSampleSource;
 
 /// Transcribes a recording that is too long to be decoded in one go. Cuts it into windows (in some names:
 /// chunks), which overlap or meet in a pause. Decodes several windows at once and joins their tokens in
-/// order. Finally, decodes speech again that yielded no tokens. Reads only the windows being decoded and the
-/// next one into memory.
+/// order. The place where those of two windows are joined is a seam. Finally, decodes speech again that
+/// yielded no tokens. Reads only the windows being decoded and the next one into memory.
 ///
 /// The model can also get sound from before a window, in one of two ways. A warm-up is decoded like the
-/// window, to prepare the decoder, but its tokens are discarded. Context (`melChunkContext`) helps only the
-/// encoder, and isn't decoded.
+/// window, to prepare the decoder, but its tokens are discarded. Mel context, the 80 ms before the window,
+/// helps only the encoder, and isn't decoded.
 ///
 /// Positions are samples at 16 kHz.
 struct ChunkProcessor {
     std::shared_ptr<const AudioSampleSource> sampleSource;
     std::int64_t totalSamples;
     double overlapSeconds = 2;
-    int melContextSamples = 1280; ///< length of the context before a window: 80 ms
-    /// Length of the warm-up in frames of 80 ms. Only for `v3` models, and windows without context ("noMel").
+    int melContextSamples = 1280; ///< length of the mel context before a window: 80 ms
+    /// Length of the warm-up in frames of 80 ms, for windows without mel context ("noMel"). Applies only to
+    /// `v3` models.
     int noMelWarmupPrefixFrames = 0;
 
     using ProgressHandler = std::function<void(double fraction)>;
     /// Transcribes the recording. `startedAt` is when the processing began: seconds on the steady clock.
     /// Calls `progressHandler` and the recogniser's window handler on the caller's thread.
     ///
-    /// Throws platform::CancellationError and the errors of the sound and the recogniser. If any window
+    /// Throws platform::CancellationError, and the errors of `sampleSource` and the recogniser. If any window
     /// fails, there is no result.
     ASRResult process(const AsrManager& manager, double startedAt, const ProgressHandler& progressHandler,
                       std::optional<Language> language) const;
@@ -46,18 +47,22 @@ struct ChunkProcessor {
         int index = 0;
         std::int64_t start = 0;          ///< where the window's own sound starts
         std::int64_t warmupSamples = 0;  ///< sound before `start` that is decoded and discarded
-        std::int64_t contextSamples = 0; ///< sound before `start` that only the encoder gets
-        std::int64_t chunkEnd = 0;       ///< where the window ends, exclusive
-        std::int64_t audioEnd = 0;       ///< where decoding ends: earlier if silence or a new window starts
-        bool isLastChunk = false;        ///< whether the recording ends in this window
+        std::int64_t contextSamples = 0; ///< mel context: sound before `start` that only the encoder gets
+        std::int64_t chunkEnd = 0;       ///< how far the window could reach, exclusive
+        /// Where the window's sound really ends. This may be before `chunkEnd`, because only silence follows
+        /// or the next window starts in a pause.
+        std::int64_t audioEnd = 0;
+        bool isLastChunk = false; ///< whether the recording ends in this window
 
         std::int64_t firstSample() const;
         WindowFrames frames() const;
         bool operator==(const PlannedWindow&) const = default;
     };
-    /// Plans the windows. `melChunkContext` tells whether they have context, and `hasShortEncoders` whether
-    /// there are encoders for shorter sound (AsrModels::encoderLadder). If so, a `v3` model's windows without
-    /// context usually end in the last pause that fits.
+    /// Plans the windows. `melChunkContext` tells whether they also get the 80 ms of sound before them, and
+    /// `hasShortEncoders` whether there are faster encoders for shorter sound (AsrModels::encoderLadder).
+    ///
+    /// With these encoders, a `v3` model's windows without mel context usually meet in a pause, instead of
+    /// overlapping. So they are shorter, and may fit a faster encoder.
     std::vector<PlannedWindow> plan(AsrModelVersion version, bool melChunkContext,
                                     bool hasShortEncoders) const;
 
@@ -71,7 +76,8 @@ private:
     using ChunkStarts = std::vector<ChunkStartDecision>;
     /// Samples of the models' input that always stay free: one mel frame.
     static constexpr int inputMargin = ASRConstants::melHopSize;
-    /// Lengths in samples. The stride is the usual distance from the start of one window to that of the next.
+    /// Lengths in samples. A chunk is a window. The stride is the usual distance from the start of one window
+    /// to that of the next.
     struct ChunkLayout {
         std::int64_t chunkSamples, strideSamples, melContextSamples, warmupPrefixSamples;
     };
@@ -99,14 +105,14 @@ private:
     /// Returns the middle of the last pause in which a window from `previousStart` can end, if there is one.
     std::optional<std::int64_t> latestPauseCut(std::int64_t previousStart, std::int64_t chunkSamples,
                                                const Loudness& loudness) const;
-    /// Whether a window that starts at `at` needs a warm-up, because its first 200 ms aren't silent and may
-    /// belong to a word.
+    /// Whether a window that starts at `at` needs a warm-up: earlier sound that prepares the decoder. It does
+    /// if its first 200 ms aren't silent and may belong to a word.
     bool shouldUseWarmupPrefix(std::int64_t at, const Loudness& loudness) const;
     /// Returns where the silence at the end of the recording begins. For a silent recording, returns its end,
     /// so that all of it is decoded.
     std::int64_t speechEndSamples(const Loudness& loudness) const;
-    /// Returns how much earlier sound a window begins with, as a warm-up. This is at most what the model's
-    /// input has room for beside the window's own sound, which must reach the start of the next window.
+    /// Returns the length of a window's warm-up. It is limited, because the model's input must have room for
+    /// the warm-up and all sound up to the start of the next window.
     static std::int64_t warmupSamples(const ChunkStarts& starts, std::size_t index,
                                       const ChunkLayout& layout);
     /// Plans one window. `speechEnd` is where the silence at the end of the recording begins. If it is unset,
@@ -128,7 +134,8 @@ private:
         void report(std::size_t index, std::size_t windowCount, const PlannedWindow& window,
                     const RecognizedTokens& tokens) const;
         /// Joins the tokens of all windows in order. If two windows have the same token at different times,
-        /// chooses one time with the help of `windows`. The last windows may be missing there.
+        /// chooses one time with the help of `windows`. The last elements of `decoded` may have no window
+        /// there, because they are from another plan; see `processWithDualDecodeArbitration`.
         RecognizedTokens merged(const std::vector<RecognizedTokens>& decoded,
                                 const std::vector<PlannedWindow>& windows) const;
     };
@@ -144,8 +151,8 @@ private:
                                    bool overlapsNext);
 
     RecognizedTokens decodeWindows(const Job& job) const;
-    /// Plans the windows in three ways (despite "dual" in the name) and decodes the first ones of each plan.
-    /// Then decodes the rest of the best plan; see PlanComparison.
+    /// Plans the windows in three ways (despite "dual" in the name) and decodes the first windows of each
+    /// plan. Then decodes the rest of the best plan; see PlanComparison.
     RecognizedTokens processWithDualDecodeArbitration(const Job& job) const;
     /// Returns the windows with these starts, and further ones until the end of speech.
     std::vector<PlannedWindow> completePlan(const ChunkStarts& starts, const ChunkLayout& layout,

@@ -16,6 +16,7 @@ const AppLogger& logger() {
 
 } // namespace
 
+/// A plan is one way to cut the recording into windows.
 std::vector<ChunkProcessor::PlannedWindow> ChunkProcessor::completePlan(const ChunkStarts& starts,
                                                                         const ChunkLayout& layout,
                                                                         std::int64_t speechEnd) const {
@@ -34,8 +35,8 @@ std::vector<ChunkProcessor::PlannedWindow> ChunkProcessor::completePlan(const Ch
     return windows;
 }
 
-/// Compares three plans: windows that start in pauses, the same with a warm-up (earlier sound that is decoded
-/// to prepare the decoder), and windows at regular distances.
+/// Compares three plans, despite "dual" in the name: windows that start in pauses, the same with a warm-up
+/// (earlier sound that is decoded to prepare the decoder), and windows at regular distances.
 RecognizedTokens ChunkProcessor::processWithDualDecodeArbitration(const Job& job) const {
     constexpr int warmupFrames = 7; // 0.56 s, one or two words
     ChunkLayout layout = chunkLayout(/*melChunkContext=*/false, job.models().version);
@@ -74,7 +75,8 @@ RecognizedTokens ChunkProcessor::processWithDualDecodeArbitration(const Job& job
     for (std::size_t i = 1; i <= comparedWindows; ++i) {
         atPauses.decoded.push_back(decodeWindow(atPauses.windows[i]));
         for (Candidate* const other : {&withWarmup, &regular}) {
-            // Another plan that has the same window, or none left, takes over its tokens.
+            // The other plan may have the same window, and so the same tokens. If it has no window left, it
+            // borrows the tokens of `atPauses`, so that the plans can still be compared.
             const bool isDifferent = i < other->windows.size() && other->windows[i] != atPauses.windows[i];
             other->decoded.push_back(isDifferent ? decodeWindow(other->windows[i]) : atPauses.decoded[i]);
         }
@@ -93,7 +95,7 @@ RecognizedTokens ChunkProcessor::processWithDualDecodeArbitration(const Job& job
     std::vector<RecognizedTokens>& decoded = best.decoded;
     if (comparedWindows > 0) reportProgress(decoded.size());
 
-    // The best plan may have fewer windows than were compared. Then its last tokens are from `atPauses`.
+    // If the best plan has fewer windows than were compared, `decoded` ends with tokens of `atPauses`.
     const std::size_t windowCount = std::max(decoded.size(), windows.size());
     const auto reportTokens = [&](std::size_t i) {
         job.report(i, windowCount, i < windows.size() ? windows[i] : atPauses.windows[i], decoded[i]);

@@ -35,25 +35,29 @@ struct QuietMoment {
 
 } // namespace
 
+/// A window may begin with earlier sound: a warm-up, which is decoded to prepare the decoder, or mel context,
+/// which only the encoder gets.
 std::int64_t ChunkProcessor::PlannedWindow::firstSample() const {
     return start - std::max(warmupSamples, contextSamples);
 }
 
 WindowFrames ChunkProcessor::PlannedWindow::frames() const {
-    // A warm-up is decoded, too, but not the context.
+    // A warm-up is decoded, too, but not the mel context.
     const std::int64_t decodeStart = warmupSamples > 0 ? firstSample() : start;
     return {.decodeStart = int(decodeStart / frameSamples), .end = int(audioEnd / frameSamples)};
 }
 
 ChunkProcessor::ChunkLayout ChunkProcessor::chunkLayout(bool melChunkContext, AsrModelVersion version) const {
-    const std::int64_t context = melChunkContext ? melContextSamples : 0;
-    const std::int64_t chunk =
-        wholeFrames(std::max(ASRConstants::maxModelSamples - inputMargin - context, frameSamples));
-    const std::int64_t overlap = std::min(chunk / 2, std::int64_t(overlapSeconds * ASRConstants::sampleRate));
+    const std::int64_t melContext = melChunkContext ? melContextSamples : 0;
+    const std::int64_t windowSamples =
+        wholeFrames(std::max(ASRConstants::maxModelSamples - inputMargin - melContext, frameSamples));
+    const std::int64_t overlap =
+        std::min(windowSamples / 2, std::int64_t(overlapSeconds * ASRConstants::sampleRate));
+    // `noMelWarmupPrefixFrames` is the length of the warm-up for windows without mel context.
     const bool canWarmUp = !melChunkContext && versionInfo(version).isV3Family;
-    return {.chunkSamples = chunk,
-            .strideSamples = std::max(chunk - wholeFrames(overlap), frameSamples),
-            .melContextSamples = context,
+    return {.chunkSamples = windowSamples,
+            .strideSamples = std::max(windowSamples - wholeFrames(overlap), frameSamples),
+            .melContextSamples = melContext,
             .warmupPrefixSamples = canWarmUp ? noMelWarmupPrefixFrames * frameSamples : 0};
 }
 
@@ -117,8 +121,8 @@ std::optional<std::int64_t> ChunkProcessor::latestPauseCut(std::int64_t previous
     // In a pause, the RMS is below 18 % of the loudest one in the window.
     const float quiet = std::max(std::sqrt(loudest) * 0.18f, loudness.silenceRms);
     const auto isQuiet = [&](const PossibleCut& cut) { return cut.energy <= quiet * quiet; };
-    // Cut in the middle of the last pause. Consonants can be as quiet, but are shorter than 0.4 s.
-    constexpr std::ptrdiff_t minPauseFrames = 5;
+    // Cut in the middle of the last pause. Consonants can be as quiet, but are shorter.
+    constexpr std::ptrdiff_t minPauseFrames = 5; // 0.4 s
     std::optional<std::int64_t> lastPauseMiddle;
     auto pause = std::ranges::find_if(cuts, isQuiet);
     while (pause != cuts.end()) {
@@ -130,6 +134,7 @@ std::optional<std::int64_t> ChunkProcessor::latestPauseCut(std::int64_t previous
     return lastPauseMiddle;
 }
 
+/// A warm-up is earlier sound that is decoded first, to prepare the decoder.
 bool ChunkProcessor::shouldUseWarmupPrefix(std::int64_t at, const Loudness& loudness) const {
     constexpr std::size_t testedSamples = 3200, blockSamples = 320; // 200 and 20 ms
     const float clearlyAudible = 6 * loudness.silenceRms;
@@ -137,7 +142,8 @@ bool ChunkProcessor::shouldUseWarmupPrefix(std::int64_t at, const Loudness& loud
     std::vector<float> samples(testedSamples);
     sampleSource->copySamples(samples, at);
     for (std::size_t i = 0; i < testedSamples; i += blockSamples)
-        if (rmsOf(std::span(samples).subspan(i, blockSamples)) >= clearlyAudible) return true;
+        if (rmsOf(std::span(samples).subspan(i, blockSamples)) >= clearlyAudible)
+            return true; // the window may start within a word
     return false;
 }
 
@@ -194,15 +200,16 @@ ChunkProcessor::quietChunkStart(std::int64_t regularStart, std::int64_t previous
         const auto quietMoment = quietestWithin(6);
         return {.start = quietMoment && quietMoment->isBelow(0.35f) ? quietMoment->start : fallback};
     }
-    // If this window starts earlier, so must the next one. That may only move the cut from loud speech here
-    // to loud speech there. Then the pause is used only if it needs no warm-up.
-    const bool needsWarmup = canUseWarmupPrefix && shouldUseWarmupPrefix(pause->start, loudness);
+    // If this window starts earlier, in the pause, the next window must start earlier, too. This may only
+    // move a cut in loud speech from the start of this window to the start of the next one.
     const std::int64_t latestNextStart = pause->start + maxStride;
-    const auto isLoud = [&](std::int64_t sample) {
+    const auto isLoud = [&](std::int64_t sample) { // nearly as loud as most of the sound, or louder
         return boundaryEnergyScore(sums, sample / frameSamples) > 0.8f * pause->median;
     };
     const bool onlyMovesCut = pause->median > 0 && pause->start < fallback &&
                               latestNextStart < totalSamples && isLoud(fallback) && isLoud(latestNextStart);
+    // If so, the pause isn't worth a warm-up: earlier sound that is decoded to prepare the decoder.
+    const bool needsWarmup = canUseWarmupPrefix && shouldUseWarmupPrefix(pause->start, loudness);
     if (onlyMovesCut && needsWarmup) return {.start = fallback};
     return {.start = pause->start, .useWarmupPrefix = needsWarmup, .pauseCut = true};
 }
@@ -224,7 +231,7 @@ std::int64_t ChunkProcessor::warmupSamples(const ChunkStarts& starts, std::size_
     if (index == 0 || !decision.useWarmupPrefix) return 0;
     const std::int64_t warmup = std::min(decision.start, layout.warmupPrefixSamples);
     if (index + 1 == starts.size()) return warmup;
-    // The warm-up and the sound up to the next window must fit into this one.
+    // The warm-up, which is earlier sound, and the sound up to the next window must fit into this one.
     const std::int64_t distanceToNext = starts[index + 1].start - decision.start;
     return std::min(warmup, layout.chunkSamples - distanceToNext);
 }
@@ -232,17 +239,20 @@ std::int64_t ChunkProcessor::warmupSamples(const ChunkStarts& starts, std::size_
 ChunkProcessor::PlannedWindow ChunkProcessor::makeWindow(int index, std::int64_t start, std::int64_t warmup,
                                                          std::int64_t chunkSamples,
                                                          std::optional<std::int64_t> speechEnd) const {
-    // The warm-up takes some of the window's length.
+    // The warm-up, earlier sound that prepares the decoder, takes some of the window's length.
     const auto endAfterWarmup = [&](std::int64_t warmupLength) {
         return start + std::max(chunkSamples - warmupLength, frameSamples);
     };
-    // If the recording's last words don't fill the window, its warm-up gets the rest.
+    // If the recording's last words don't fill the window, its warm-up gets the rest, as far as there is
+    // earlier sound.
     if (start > 0 && speechEnd && *speechEnd > start && endAfterWarmup(warmup) >= totalSamples) {
         const std::int64_t unusedSamples = chunkSamples - (*speechEnd - start);
         warmup = std::max(warmup, std::min(wholeFrames(unusedSamples), wholeFrames(start)));
     }
     const std::int64_t end = endAfterWarmup(warmup);
-    const bool isLast = end >= totalSamples; // not if the warm-up leaves no space for the final silence
+    // A long warm-up may leave no room for the silence after the last words. Then the recording doesn't end
+    // in this window.
+    const bool isLast = end >= totalSamples;
     return {.index = index,
             .start = start,
             .warmupSamples = warmup,
@@ -261,6 +271,7 @@ std::vector<ChunkProcessor::PlannedWindow> ChunkProcessor::plan(AsrModelVersion 
                                                                 const Loudness& loudness) const {
     const ChunkLayout layout = chunkLayout(melChunkContext, version);
     const bool isV3Family = versionInfo(version).isV3Family;
+    // Windows that meet in a pause needn't overlap. So they may be short enough for a faster encoder.
     const ChunkStarts starts =
         isV3Family && !melChunkContext
             ? silenceAlignedChunkStarts(layout, loudness,
@@ -281,12 +292,11 @@ std::vector<ChunkProcessor::PlannedWindow> ChunkProcessor::plan(AsrModelVersion 
         PlannedWindow window =
             makeWindow(int(i), start, hasPlannedStart ? warmupSamples(starts, i, layout) : 0,
                        layout.chunkSamples, speechEnd);
-        // If the next window starts in a pause, this one ends there. It may then fit one of the faster
-        // encoders for shorter sound: the encoder ladder.
+        // If the next window starts in a pause, this one ends there, so that it may fit a faster encoder.
         if (hasShortEncoders && !window.isLastChunk && i + 1 < starts.size() && starts[i + 1].pauseCut)
             window.audioEnd = std::min(window.audioEnd, starts[i + 1].start);
         if (window.start >= window.audioEnd) break;
-        // A warm-up is earlier sound, too, so context is only needed without it.
+        // The mel context is the last moment of sound before the window. A warm-up includes it.
         if (i > 0 && window.warmupSamples == 0) window.contextSamples = layout.melContextSamples;
         windows.push_back(window);
     }

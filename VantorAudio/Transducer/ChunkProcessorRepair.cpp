@@ -16,7 +16,8 @@ namespace {
 constexpr int frameSamples = ASRConstants::samplesPerEncoderFrame;
 constexpr double frameSeconds = ASRConstants::secondsPerEncoderFrame;
 
-/// Finds stretches of speech without tokens. Returns each only once.
+/// Finds stretches of speech without tokens. They are called seam gaps, because many are at the seam of two
+/// windows. Returns each only once.
 class GapSearch {
 public:
     /// `energySums` contains the sum of squares of each whole frame.
@@ -47,6 +48,7 @@ public:
                 continue;
             foundStarts_.insert(start);
             --gapsLeft_;
+            // The lead word is the one before the gap, and the tail word the one after it.
             SeamGap gap{.startFrame = start,
                         .endFrame = end,
                         .leadWord = std::nullopt,
@@ -89,7 +91,7 @@ private:
     std::set<int> foundStarts_;   ///< frames where the gaps returned so far start
 };
 
-/// A stretch of sound to decode again.
+/// A stretch of sound to decode again, in samples.
 struct Stretch {
     std::int64_t start, end;
     bool reachesEnd; ///< whether the recording ends here
@@ -129,8 +131,9 @@ const AppLogger& logger() {
 } // namespace
 
 RecognizedTokens ChunkProcessor::repairSeamGaps(RecognizedTokens tokens, const Job& job) const {
-    const WordRules rules{job.rules.spliceSafeTokenIds, job.vocabulary()};
-    // The stretches to decode again fit the shortest, fastest encoder.
+    // "Splice-safe" tokens are those before which the text may be cut.
+    const WordRules wordRules{job.rules.spliceSafeTokenIds, job.vocabulary()};
+    // Each stretch to decode again must fit the encoder for the shortest sound, which is the fastest.
     const auto& ladder = job.models().encoderLadder;
     int encoderSamples = ASRConstants::maxModelSamples;
     if (!ladder.empty())
@@ -139,7 +142,7 @@ RecognizedTokens ChunkProcessor::repairSeamGaps(RecognizedTokens tokens, const J
         std::max((encoderSamples - inputMargin) / frameSamples * frameSamples, frameSamples);
     GapSearch search(std::span(job.loudness.energySums).first(std::size_t(totalSamples / frameSamples)),
                      job.loudness.silenceRms, job.manager.config().seamGapRepairMinGapSeconds,
-                     /*searchesBeforeFirstToken=*/versionInfo(job.models().version).isV3Family, rules);
+                     /*searchesBeforeFirstToken=*/versionInfo(job.models().version).isV3Family, wordRules);
 
     // The recovered tokens may leave smaller gaps, which the next pass tries to fill.
     for (int pass = 0; pass < 3; ++pass) {
@@ -155,7 +158,7 @@ RecognizedTokens ChunkProcessor::repairSeamGaps(RecognizedTokens tokens, const J
                         decode(job, read(stretch.start, stretch.end),
                                {.isLastChunk = stretch.reachesEnd,
                                 .globalFrameOffset = int(stretch.start / frameSamples)});
-                    RecognizedTokens candidate = spliceCandidate(decoded, gap, rules);
+                    RecognizedTokens candidate = spliceCandidate(decoded, gap, wordRules);
                     if (isConfidentSplice(candidate)) return candidate;
                 }
                 return RecognizedTokens();

@@ -37,7 +37,7 @@ int emissionDelayFrames() {
 
 DecodedTokens droppingUnknownTokens(DecodedTokens tokens, const TokenPieces& vocabulary) {
     const auto withoutUnknown = [&]<class T>(const std::vector<T>& list) {
-        if (list.size() != tokens.ids.size()) return list; // such as unknown durations
+        if (list.size() != tokens.ids.size()) return list; // such as `durations`, if these are unknown
         std::vector<T> kept;
         for (std::size_t i = 0; i < list.size(); ++i)
             if (!isUnknown(tokens.ids[i], vocabulary)) kept.push_back(list[i]);
@@ -113,7 +113,7 @@ int countDuplicateTokens(const TokenOverlap& overlap, const std::set<int>& punct
     };
     const std::vector<TimedToken> previous = timed(overlap.previous, overlap.previousTimestamps);
     std::vector<TimedToken> current = timed(overlap.current, overlap.currentTimestamps);
-    // A punctuation mark at the seam may be repeated on its own.
+    // At the seam, where the two lists are joined, a punctuation mark may be repeated on its own.
     int removed = 0;
     if (!previous.empty() && !current.empty() && previous.back().id == current.front().id &&
         punctuationTokens.contains(current.front().id)) {

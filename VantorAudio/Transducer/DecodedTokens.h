@@ -38,11 +38,12 @@ float calculateConfidence(const DecodedTokens& tokens, bool isTextEmpty);
 /// Returns the tokens' text, without "<unk>".
 std::string convertTokensToText(std::span<const int> ids, const TokenPieces& vocabulary);
 
-/// The tokens of two windows that may have heard the same sound.
+/// The tokens of two windows whose sound may overlap.
 struct TokenOverlap {
     std::span<const int> previous, current;
-    int maxOverlap;            ///< longest repetition to look for at the very beginning of `current`
-    int searchedCurrentTokens; ///< if there is none, how far into `current` to look for a later one
+    int maxOverlap; ///< longest repetition to look for at the very beginning of `current`
+    /// If `current` doesn't begin with a repetition, one may still begin at any of this many first tokens.
+    int searchedCurrentTokens;
     std::optional<std::span<const int>> previousTimestamps = {}, currentTimestamps = {};
     int frameTolerance = ASRConstants::duplicateFrameTolerance; ///< maximum shift of a repeated token
 };

@@ -12,10 +12,11 @@
 namespace vantor {
 
 using platform::Path;
-using Config = ParakeetLanguageModelConfig; // of the speech models for one language
+using Config = ParakeetLanguageModelConfig; // describes the speech recogniser for one language
 
 namespace {
 
+/// If there are two encoders, `encoderFileName` is the 8-bit one.
 std::string encoderOf(const Config& config, bool useInt8Encoder) {
     return config.hasFp32Encoder && !useInt8Encoder
                ? config.fp32EncoderFileName.value_or(config.encoderFileName)

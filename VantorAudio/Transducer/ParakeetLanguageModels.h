@@ -11,7 +11,8 @@
 
 namespace vantor {
 
-/// Describes ParakeetLanguageModels: where they are, and their files in the repository's folder.
+/// Describes the ParakeetLanguageModels of one language: where they are, and their files in the repository's
+/// folder. They recognise speech, so they aren't what is usually called a language model.
 struct ParakeetLanguageModelConfig {
     int blankId = 0;
     Repo repo;
@@ -49,11 +50,12 @@ struct ParakeetLanguageModels {
     static ParakeetLanguageModels load(const ParakeetLanguageModelConfig& config,
                                        const platform::Path& folder, const Options& options);
     /// Downloads what is missing, or everything with `force`. After a download, opens each model once to
-    /// check it. Returns the folder with the files, which may not be `folder`: a newer release gets a folder
-    /// of its own.
+    /// check it. Returns the folder with the files, which may differ from `folder`: a newer release of the
+    /// models gets a folder of its own beside it.
     static platform::Path download(const ParakeetLanguageModelConfig& config, const Options& options,
                                    const std::optional<platform::Path>& folder = {},
                                    bool downloadBothEncoders = false, bool force = false);
+    /// Calls `load`, which also downloads. By default, uses VantorAudio's own folder for models.
     static ParakeetLanguageModels downloadAndLoad(const ParakeetLanguageModelConfig& config,
                                                   const Options& options,
                                                   const std::optional<platform::Path>& folder = {}) {

@@ -9,11 +9,11 @@ namespace vantor {
 /// The ways to cut a long recording into windows. The letters are for the log.
 enum class WindowPlan : char {
     atPauses = 'A',   ///< windows start in pauses
-    withWarmup = 'B', ///< the same, but the decoder also gets some sound from before them
+    withWarmup = 'B', ///< the same, but the decoder also gets some sound from before them: a warm-up
     regular = 'C',    ///< windows start at regular distances
 };
 
-/// Compares the tokens that the same stretch of a recording yields with each plan.
+/// Compares the plans by the tokens that each yields for the same stretch of a recording.
 struct PlanComparison {
     struct Statistics {
         int count = 0; ///< number of tokens
@@ -34,7 +34,9 @@ struct PlanComparison {
 
 private:
     /// Returns `count` divided by the number of tokens of `atPauses`, or 1 if it has none.
-    float ratio(int count) const { return atPauses.count > 0 ? float(count) / float(atPauses.count) : 1; }
+    float relativeToAtPauses(int count) const {
+        return atPauses.count > 0 ? float(count) / float(atPauses.count) : 1;
+    }
 };
 
 } // namespace vantor

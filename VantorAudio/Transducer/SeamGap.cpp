@@ -76,7 +76,8 @@ NeighborWord neighborWord(const RecognizedTokens& tokens, std::size_t index, Dir
 }
 
 RecognizedTokens spliceCandidate(const RecognizedTokens& window, const SeamGap& gap, const WordRules& rules) {
-    // The gap's first frame may still belong to the previous word, if there is one, and its last to the next.
+    // The gap's first frame may still belong to the word before the gap, if there is one. The gap's last
+    // frame may belong to the word after the gap, which always exists.
     const int spliceStart = gap.leadWord ? gap.startFrame + 1 : gap.startFrame;
     const int spliceEnd = gap.endFrame - 1;
     RecognizedTokens candidate;
@@ -91,9 +92,9 @@ RecognizedTokens spliceCandidate(const RecognizedTokens& window, const SeamGap& 
     bool endsAfterGap = false;
     if (rules.areWordsMarked()) {
         for (; next < window.size() && !rules.isMarkedWordStart(window[next]); ++next) {
-            // Punctuation ends the word, unless more letters follow, as in "don't".
+            // Punctuation ends the word, unless the next token continues the word, as in "don't".
             const bool continues = next + 1 < window.size() && !rules.mayCutBefore(window[next + 1]);
-            if (rules.isPunctuation(window[next]) && rules.mayCutBefore(window[next]) && !continues) break;
+            if (rules.isPunctuation(window[next]) && !continues) break;
             if (window[next].timestamp >= gap.endFrame) endsAfterGap = true;
             candidate.push_back(window[next]);
         }
@@ -101,7 +102,7 @@ RecognizedTokens spliceCandidate(const RecognizedTokens& window, const SeamGap& 
     dropUntilWordStart(candidate, rules);
     if (endsAfterGap && !candidate.empty()) candidate.erase(lastWordStart(candidate, rules), candidate.end());
 
-    // Drop words that only repeat the ones next to the gap.
+    // Drop words that only repeat the word before the gap (`leadWord`) or after it (`tailWord`).
     while (gap.leadWord && !candidate.empty()) {
         const auto end = firstWordEnd(candidate, rules);
         if (!repeats({candidate.begin(), end}, *gap.leadWord, rules)) break;
@@ -112,6 +113,7 @@ RecognizedTokens spliceCandidate(const RecognizedTokens& window, const SeamGap& 
         if (!repeats({word, candidate.end()}, gap.tailWord, rules)) break;
         candidate.erase(word, candidate.end());
     }
+    // Of several punctuation marks at the end, keep only the first.
     while (candidate.size() >= 2 && rules.isPunctuation(candidate.back()) &&
            rules.isPunctuation(candidate[candidate.size() - 2]))
         candidate.pop_back();

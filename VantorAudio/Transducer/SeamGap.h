@@ -45,9 +45,10 @@ enum class Direction { forwards, backwards };
 NeighborWord neighborWord(const RecognizedTokens& tokens, std::size_t index, Direction direction,
                           const WordRules& rules);
 
-/// A stretch of speech for which no tokens were found, often at the seam of two windows.
+/// A stretch of speech for which no tokens were found, often at a seam, where the tokens of two windows are
+/// joined.
 struct SeamGap {
-    int startFrame, endFrame;
+    int startFrame, endFrame;             ///< `endFrame` is exclusive
     std::optional<NeighborWord> leadWord; ///< word before the gap; unset if the gap is at the start
     NeighborWord tailWord;                ///< word after the gap
 };

@@ -17,7 +17,7 @@ struct TdtConfig {
     int maxSymbolsPerStep = 10; ///< maximum tokens at one frame, and maximum searches in the final flush
     std::vector<int> durationBins{0, 1, 2, 3, 4}; ///< frames to advance for each bin that can be predicted
     int blankId = 8192;            ///< token that stands for no text; its id follows the last real one
-    int boundarySearchFrames = 20; ///< despite its name, a number of tokens; see TokenOverlap
+    int boundarySearchFrames = 20; ///< tokens, despite its name: see TokenOverlap::searchedCurrentTokens
     int maxTokensPerChunk = 150;
     int consecutiveBlankLimit = 5; ///< blanks in a row that end the final flush
     bool operator==(const TdtConfig&) const = default;
@@ -25,8 +25,9 @@ struct TdtConfig {
 
 /// What the decoder remembers from one window of sound to the next.
 ///
-/// Copies made with `=` share the two arrays, which the prediction network overwrites. To return to a state
-/// later, keep the result of `copy()`. Only one decoding at a time may use states that share arrays.
+/// Copies made with `=` share `hiddenState` and `cellState`, which the prediction network overwrites. To
+/// return to a state later, keep the result of `copy()`. Only one decoding at a time may use states that
+/// share arrays.
 struct TdtDecoderState {
     /// Creates the state for the start of a stream. Throws ANEMemoryError.
     explicit TdtDecoderState(int decoderLayers);
@@ -49,8 +50,8 @@ struct TdtDecoderState {
 struct TdtHypothesis {
     float score = 0;            ///< sum of the confidences
     std::vector<int> ySequence; ///< the tokens' ids; "y" is the usual symbol for a network's output
-    /// The state after the last token, with two exceptions: its `lastToken` and `timeJump` are from before
-    /// the window. Shares the arrays of the state that was passed to the decoder.
+    /// A copy of the decoder's state after this window, but still with the old `lastToken` and `timeJump`.
+    /// Copy and state share their arrays.
     std::optional<TdtDecoderState> decState;
     std::vector<int> timestamps;     ///< the frame of each token
     std::vector<int> tokenDurations; ///< in frames

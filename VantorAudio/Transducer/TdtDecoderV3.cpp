@@ -15,12 +15,13 @@ float confidenceOf(float probability) {
     return std::isfinite(probability) ? std::clamp(probability, 0.0f, 1.0f) : 0;
 }
 
-/// Returns the first frame to decode. Those before it are context, or were in the previous window, too.
+/// Returns the first frame to decode. Those before it are mel context, or were in the previous window, too.
 int firstFrame(const TdtWindowOptions& options, std::optional<int> timeJump) {
     if (options.initialTimeIndexOverride) return *options.initialTimeIndexOverride;
     const int contextFrames = options.contextFrameAdjustment;
     if (!timeJump) return contextFrames;
-    // Without context, a jump of 0 means that the window begins with the standard overlap, which is skipped.
+    // `timeJump` is how far decoding went beyond the end of the previous window. If it ended exactly there,
+    // and this window has no mel context, the windows are assumed to overlap by the standard length.
     if (*timeJump == 0 && contextFrames == 0) return ASRConstants::standardOverlapFrames;
     return std::max(0, contextFrames + *timeJump);
 }
@@ -34,7 +35,7 @@ public:
              std::optional<int> lastToken)
         : config_(config),
           options_(options),
-          filterVocabulary_(options.language ? vocabulary : nullptr),
+          vocabulary_(vocabulary),
           frames_(frames),
           length_(length),
           networks_(networks) {
@@ -66,7 +67,8 @@ public:
                 token = tokenAt(frame);
                 nextFrame = frame + token.duration;
             }
-            // A token that lasts until the window's end is left to the next window or to the final flush.
+            // A token that lasts until the window's end isn't added. The next window, which overlaps this
+            // one, finds it again, or else the final flush does.
             if (nextFrame >= length_) return nextFrame;
             if (++tokenCount > config_.maxTokensPerChunk) return nextFrame;
             add(token, frame);
@@ -85,8 +87,9 @@ public:
     /// Searches the last frames again for tokens that were missed (the final flush). Tries three frames in
     /// turn, but counts each token as said at `tokenFrame`, so that the tokens stay in order.
     void flush(int tokenFrame) {
-        const int frameCount = int(frames_.count()), maxAttempts = config_.maxSymbolsPerStep;
-        int blanks = 0; // in a row
+        const int frameCount = int(frames_.count());
+        const int maxAttempts = config_.maxSymbolsPerStep; // this setting limits the flush, too
+        int blanks = 0;                                    // in a row
         for (int attempt = 0; attempt < maxAttempts && blanks < config_.consecutiveBlankLimit; ++attempt) {
             const std::array searchedFrames{tokenFrame, length_ - 1, std::max(0, length_ - 2)};
             const int frame = std::min(frameCount - 1, searchedFrames[std::size_t(attempt) % 3]);
@@ -111,8 +114,8 @@ private:
         int duration; ///< at least 1 for a blank
     };
 
-    /// Makes sure that the prediction network has got the last token. As long as that is one of the previous
-    /// window, passes it on again before each search.
+    /// Passes the previous window's last token to the prediction network, again with each call. Does nothing
+    /// after `feed`, which each new token calls, or `reusePrediction`.
     void preparePrediction() {
         if (!isPredictionCurrent_) networks_.runDecoder(hypothesis_.lastToken.value_or(config_.blankId));
     }
@@ -123,7 +126,7 @@ private:
         const TdtJointDecision decision = networks_.runJoint(frames_, frame, options_.language.has_value());
         Token token{decision.tokenId, confidenceOf(decision.probability),
                     TdtDurationMapping::mapDurationBin(decision.durationBin, config_.durationBins)};
-        if (filterVocabulary_ && !anyLanguage) enforceLanguage(token, decision);
+        if (options_.language && vocabulary_ && !anyLanguage) enforceLanguage(token, decision);
         if (token.id == config_.blankId) token.duration = std::max(1, token.duration);
         return token;
     }
@@ -135,7 +138,7 @@ private:
             token.id = choice->tokenId;
             token.confidence = choice->probability;
         };
-        const TokenPieces& vocabulary = *filterVocabulary_;
+        const TokenPieces& vocabulary = *vocabulary_;
         const auto piece = vocabulary.find(token.id);
         const Script script = languageInfo(*options_.language).script;
         if (token.id != config_.blankId && piece != vocabulary.end() &&
@@ -151,7 +154,7 @@ private:
     /// Records a token, and passes it to the prediction network.
     void add(const Token& token, int frame) {
         const int globalFrame = options_.globalFrameOffset + frame;
-        const auto firstWantedFrame = options_.emitTokensAfterGlobalFrame;
+        const auto firstWantedFrame = options_.emitTokensAfterGlobalFrame; // included, despite "after"
         if (!firstWantedFrame || globalFrame >= *firstWantedFrame) {
             hypothesis_.ySequence.push_back(token.id);
             hypothesis_.timestamps.push_back(globalFrame);
@@ -168,7 +171,7 @@ private:
 
     const TdtConfig& config_;
     const TdtWindowOptions& options_;
-    const TokenPieces* const filterVocabulary_; ///< for `enforceLanguage`; null if any language is accepted
+    const TokenPieces* const vocabulary_; ///< to check the tokens' language; if null, any is accepted
     const EncoderFrameView& frames_;
     const int length_; ///< frames with sound; later ones aren't decoded
     TdtModelInference& networks_;
@@ -194,7 +197,7 @@ TdtHypothesis TdtDecoderV3::decodeWithTimings(const EncodedWindow& window, const
     TdtModelInference networks(decoder_, joint_, config_.encoderHiddenSize, state);
     Decoding decoding(config, options, vocabulary, frames, length, networks, state.lastToken);
     if (state.predictorOutput) {
-        networks.normalizeDecoderProjection(*state.predictorOutput); // passes it to the joint network
+        networks.normalizeDecoderProjection(*state.predictorOutput); // despite the name, only copies
         decoding.reusePrediction();
     } else if (!state.lastToken) {
         state.hiddenState.fill(0);
@@ -205,7 +208,7 @@ TdtHypothesis TdtDecoderV3::decodeWithTimings(const EncodedWindow& window, const
     if (options.isLastChunk) decoding.flush(nextFrame);
 
     TdtHypothesis hypothesis = std::move(decoding.hypothesis());
-    hypothesis.decState = state; // keeps the old `lastToken` and `timeJump`
+    hypothesis.decState = state; // before `lastToken` and `timeJump` are updated
     state.lastToken = hypothesis.lastToken;
     // A new sentence doesn't continue from the saved output.
     if (state.lastToken && punctuationTokenIds.contains(*state.lastToken)) state.predictorOutput.reset();

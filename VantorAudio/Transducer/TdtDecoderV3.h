@@ -11,9 +11,9 @@ namespace vantor {
 
 /// How to decode a window: where it is in its stream, and which of its tokens are wanted. Frames last 80 ms.
 struct TdtWindowOptions {
-    int contextFrameAdjustment = 0; ///< how many frames at the window's start are only context: not decoded
-    /// Whether this is the last window to contain the sound at its end. The last frames are then searched
-    /// again for tokens that were missed: the final flush.
+    int contextFrameAdjustment = 0; ///< frames at the start that only the encoder needs (mel context)
+    /// Whether no later window contains the end of this one's sound. Its last frames are then searched again
+    /// for tokens that were missed: the final flush.
     bool isLastChunk = false;
     int globalFrameOffset = 0;             ///< position of the window's first frame in the stream
     std::optional<Language> language = {}; ///< if set, tokens that can't be in this language are replaced
@@ -32,7 +32,7 @@ public:
     struct EncodedWindow {
         platform::MLMultiArray encoderOutput;
         int encoderSequenceLength; ///< valid frames in the encoder's output
-        int actualAudioFrames;     ///< frame at which decoding ends: usually the end of the sound
+        int actualAudioFrames;     ///< despite its name, the frame at which decoding ends
     };
     /// Returns a window's tokens. Continues from `state` and updates it for the next window. Without a
     /// vocabulary, `options.language` has no effect. If the last token is one of the `punctuationTokenIds`,

@@ -73,9 +73,10 @@ void TdtModelInference::runDecoder(int token) {
     *token_.data<std::int32_t>() = token;
     const auto projection = decoder_.prediction(decoderInput_, decoderOptions_)->multiArray("decoder");
     if (!projection) fail("Invalid decoder output");
-    normalizeDecoderProjection(*projection); // copies it to `decoderStep_`
+    normalizeDecoderProjection(*projection); // despite the name, only copies to `decoderStep_`
 }
 
+/// Despite the name, only checks the values' layout and copies them to `decoderStep_`.
 void TdtModelInference::normalizeDecoderProjection(const MLMultiArray& projection) {
     const auto& shape = projection.shape();
     if (shape.size() != 3) fail(fmt::format("Invalid decoder projection rank: {}", shape));

@@ -27,8 +27,8 @@ bool isPunctuation(std::string_view piece) {
     return !piece.empty();
 }
 
-/// Punctuation that can occur within a word: don't, twenty-one.
-bool isInnerPunctuation(std::string_view punctuationMark) {
+/// Punctuation that can be part of a word: don't, twenty-one, 'cause.
+bool canBelongToWord(std::string_view punctuationMark) {
     return punctuationMark == "'" || punctuationMark == "’" || punctuationMark == "-";
 }
 
@@ -43,14 +43,14 @@ bool startsWord(const Pieces& pieces, std::size_t index) {
     if (!isWordBoundary(piece)) return false;
     if (!isPunctuation(piece)) return true;
     const std::string punctuationMark = text::replacing(piece, sentencePieceWordBoundary, "");
-    return isInnerPunctuation(text::trimmed(punctuationMark, text::Space::blanks)) &&
+    return canBelongToWord(text::trimmed(punctuationMark, text::Space::blanks)) &&
            isInnerPiece(pieces, index + 1);
 }
 
 /// Returns the first index, from `index` on, where the word doesn't continue.
 std::size_t endOfWord(const Pieces& pieces, std::size_t index) {
     while (isInnerPiece(pieces, index) ||
-           (index < pieces.size() && isInnerPunctuation(pieces[index]) && isInnerPiece(pieces, index + 1)))
+           (index < pieces.size() && canBelongToWord(pieces[index]) && isInnerPiece(pieces, index + 1)))
         ++index;
     return index;
 }
@@ -77,7 +77,8 @@ struct Word {
     std::size_t endToken;   ///< index after its last token
 };
 
-bool isAligned(const TokenLists& lists) {
+/// Whether there is a timestamp and a piece for each token.
+bool haveSameLength(const TokenLists& lists) {
     return lists.timestamps.size() == lists.tokens.size() && lists.pieces.size() == lists.tokens.size();
 }
 
@@ -127,15 +128,16 @@ int distanceToNearest(const TokenLists& lists, int token, int frame) {
     return nearest;
 }
 
-/// Joins the new tokens to the old ones. The last old word is the trailing word, which the old window's end
-/// may have cut. The seam is where it starts. The earlier words are those before it.
+/// Joins the new tokens to the old ones. The seam is where the last old word starts, because the end of the
+/// old window may have cut that word. The old words before the seam are called the earlier words. The new
+/// window's tokens from before the seam aren't among the new tokens, but in a list of their own.
 class Seam {
 public:
     Seam(const TokenLists& oldTokens, std::size_t trailingWordStart, const TokenLists& newTokens,
-         const TokenLists& beforeSeam)
+         const TokenLists& newBeforeSeam)
         : old_(oldTokens),
           new_(newTokens),
-          beforeSeam_(beforeSeam),
+          newBeforeSeam_(newBeforeSeam),
           fragmentEnd_(endOfWord(newTokens.pieces, 0)),
           newWords_(wordsOf(newTokens, newTokens.pieces.size())),
           oldWords_(wordsOf(oldTokens, trailingWordStart)) {
@@ -144,55 +146,56 @@ public:
                              oldTokens.timestamps[trailingWordStart], trailingWordStart, end});
     }
 
+    /// The first `stableTokenFloor` old tokens are final: they always stay, and so does the very first one.
     DropCounts reconcile(int stableTokenFloor) const {
         const std::size_t oldCount = old_.tokens.size();
         const bool reachesFurther =
             *std::ranges::max_element(new_.timestamps) > old_.timestamps.back() + jitterFrames;
-        // A new window may begin with the rest of a word, which is only needed to complete the trailing word.
-        const std::size_t firstNeeded = completesTrailingWord() ? 0 : fragmentEnd_;
+        // A new window may begin with the rest of a word, which is only needed to complete the last old word.
+        const std::size_t firstNeeded = completesLastOldWord() ? 0 : fragmentEnd_;
 
-        // First, decide which old words the new window replaces. Only a window that reaches further than the
-        // old ones replaces earlier words.
+        // First, decide which old words the new window replaces. Earlier words are replaced only if the new
+        // tokens reach further than the old ones.
         const std::size_t firstReplaceable =
             reachesFurther ? std::size_t(std::max(stableTokenFloor, 1)) : oldCount; // none
-        auto [position, replacedWord] = compareEarlierWords(firstNeeded, firstReplaceable);
+        auto [position, replacedWord] = findFirstDifference(firstNeeded, firstReplaceable);
         const Word* const nextWord = nextNewWord(position);
-        if (!replacedWord && nextWord && replacesTrailingWord(*nextWord, reachesFurther))
-            replacedWord = &trailingWord();
+        if (!replacedWord && nextWord && replacesLastOldWord(*nextWord, reachesFurther))
+            replacedWord = &lastOldWord();
         const std::size_t keptCount = replacedWord ? replacedWord->firstToken : oldCount;
 
         // Then skip new tokens that only repeat the old ones that stay.
-        if (!replacedWord && nextWord && repeatsTrailingWord(*nextWord)) {
+        if (!replacedWord && nextWord && repeatsLastOldWord(*nextWord)) {
             position = nextWord->endToken;
             if (endsWithPunctuation()) position = skipPunctuation(position);
         }
         position = skipRepeatedTokens(position, keptCount);
-        // If a window that has heard nothing more has something else before the seam, that is misheard: the
-        // window's start has cut a word in two.
+        // Any other new tokens up to the start of the last old word are probably misheard, because the new
+        // window's start has cut a word in two. Skip them, unless the new tokens reach further than the old.
         if (!replacedWord && !reachesFurther)
             while (position < new_.pieces.size() &&
-                   (new_.timestamps[position] <= trailingWord().frame ||
+                   (new_.timestamps[position] <= lastOldWord().frame ||
                     (isPunctuation(new_.pieces[position]) && endsWithPunctuation())))
                 ++position;
         return {.fromOld = int(oldCount - keptCount), .fromNew = int(position)};
     }
 
 private:
-    const Word& trailingWord() const { return oldWords_.back(); }
+    const Word& lastOldWord() const { return oldWords_.back(); }
     std::span<const Word> earlierWords() const { return std::span(oldWords_).first(oldWords_.size() - 1); }
     bool endsWithPunctuation() const { return isPunctuation(old_.pieces.back()); }
 
-    /// Whether the old window ended right after the "▁" of the trailing word.
-    bool isTrailingWordEmpty() const {
+    /// Whether the last old word is only a "▁" so far, because the old window ended before its letters.
+    bool isLastOldWordOnlyBegun() const {
         return std::ranges::all_of(
-            std::span(old_.pieces).subspan(trailingWord().firstToken), [](std::string_view piece) {
+            std::span(old_.pieces).subspan(lastOldWord().firstToken), [](std::string_view piece) {
                 return text::trimmed(stripWordBoundaryPrefix(piece), text::Space::blanks).empty();
             });
     }
-    /// Whether the new window begins with the letters that an empty trailing word lacks.
-    bool completesTrailingWord() const {
-        return isTrailingWordEmpty() && fragmentEnd_ > 0 &&
-               new_.timestamps.front() + jitterFrames >= trailingWord().frame;
+    /// Whether the last old word is only a "▁", and the new window begins with its letters.
+    bool completesLastOldWord() const {
+        return isLastOldWordOnlyBegun() && fragmentEnd_ > 0 &&
+               new_.timestamps.front() + jitterFrames >= lastOldWord().frame;
     }
 
     /// Returns the first new word that starts at the token `position` or later, or null.
@@ -214,48 +217,50 @@ private:
         std::size_t position;               ///< index of the first new token that isn't in the earlier words
         const Word* replacedWord = nullptr; ///< the old word that the new one there replaces, if any
     };
-    /// Compares the new words, from `position` on, with the earlier words. Those before the old token
-    /// `firstReplaceable` stay, even if the new window has recognised them differently.
-    Difference compareEarlierWords(std::size_t position, std::size_t firstReplaceable) const {
+    /// Compares the new words, from the token `position` on, with the earlier words: all old words but the
+    /// last. Earlier words before the old token `firstReplaceable` stay, even if the new window has
+    /// recognised them differently.
+    Difference findFirstDifference(std::size_t position, std::size_t firstReplaceable) const {
         const Word* lastRepeated = nullptr;
         for (;;) {
-            position = skipPunctuation(position, trailingWord().frame);
+            position = skipPunctuation(position, lastOldWord().frame);
             const Word* const word = nextNewWord(position);
             if (!word || word->firstToken != position || word->spelling.empty() ||
-                word->frame > trailingWord().frame + jitterFrames)
+                word->frame > lastOldWord().frame + jitterFrames)
                 return {position};
             if (const Word* const repeated = repeatedEarlierWord(*word)) {
                 if (!lastRepeated || repeated->firstToken > lastRepeated->firstToken) lastRepeated = repeated;
             } else {
-                // This may be the trailing word, with more or fewer letters. The caller compares the two.
-                const std::string& trailing = trailingWord().spelling;
-                if (!trailing.empty() &&
-                    (word->spelling.starts_with(trailing) || trailing.starts_with(word->spelling)))
+                // `word` may be the last old word with more or fewer letters; see `replacesLastOldWord`.
+                const std::string& last = lastOldWord().spelling;
+                if (!last.empty() && (word->spelling.starts_with(last) || last.starts_with(word->spelling)))
                     return {position};
-                const Word* const replaced = counterpart(*word);
+                const Word* const oldWord = counterpart(*word);
                 // Both windows must have the words in the same order.
-                if (!replaced || (lastRepeated && replaced->firstToken <= lastRepeated->firstToken))
+                if (!oldWord || (lastRepeated && oldWord->firstToken <= lastRepeated->firstToken))
                     return {position};
-                if (replaced->firstToken >= firstReplaceable) return {position, replaced};
+                if (oldWord->firstToken >= firstReplaceable) return {position, oldWord};
             }
             position = word->endToken;
         }
     }
 
-    /// Returns the earlier word that a new word repeats, or null.
+    /// Returns the earlier word that a new word repeats. Returns null if there is none, or if the new word
+    /// rather repeats the last old word.
     const Word* repeatedEarlierWord(const Word& word) const {
         const auto words = earlierWords();
         const auto same = std::find_if(words.rbegin(), words.rend(),
                                        [&](const Word& earlier) { return isSameWord(earlier, word); });
         if (same == words.rend()) return nullptr;
-        // After "eleven five eleven", a new "eleven" may repeat the trailing word instead of the earlier one.
-        const bool repeatsTrailingWord = word.spelling == trailingWord().spelling &&
-                                         framesBetween(word, trailingWord()) < framesBetween(word, *same);
-        return repeatsTrailingWord ? nullptr : &*same;
+        // After "eleven five eleven", a new "eleven" may repeat the last old word instead of the first.
+        const bool repeatsLastOldWord = word.spelling == lastOldWord().spelling &&
+                                        framesBetween(word, lastOldWord()) < framesBetween(word, *same);
+        return repeatsLastOldWord ? nullptr : &*same;
     }
 
-    /// Returns the old word that the new window has recognised differently, as `word`: the one at the same
-    /// place in the sentence or the nearest earlier one with a similar spelling. Null if neither fits.
+    /// Returns the old word that is probably the new `word`, but was recognised differently. That is the old
+    /// word at the same place in the sentence, if both begin at nearly the same time. Otherwise, it is the
+    /// nearest earlier word, if the spelling is similar. Returns null if neither fits.
     const Word* counterpart(const Word& word) const {
         constexpr int minFramesBetweenWords = 2; // two words can't begin within 0.16 s
         const Word* const samePlace = wordAtSamePlace(word);
@@ -263,8 +268,9 @@ private:
         const Word* nearest = nullptr;
         for (const Word& earlier : earlierWords())
             if (!nearest || framesBetween(earlier, word) <= framesBetween(*nearest, word)) nearest = &earlier;
+        // If the last old word is as near, `word` rather corresponds to that one.
         const bool fits = nearest && framesBetween(*nearest, word) <= jitterFrames &&
-                          framesBetween(*nearest, word) < framesBetween(trailingWord(), word) &&
+                          framesBetween(*nearest, word) < framesBetween(lastOldWord(), word) &&
                           spellingsAgree(word.spelling, nearest->spelling);
         return fits ? nearest : nullptr;
     }
@@ -274,7 +280,7 @@ private:
     const Word* wordAtSamePlace(const Word& word) const {
         std::ptrdiff_t wordsBetween = 0; // between `word` and the next word that both windows have
         for (const Word& next : newWords_) {
-            if (next.firstToken < word.endToken || next.frame > trailingWord().frame + frameTolerance)
+            if (next.firstToken < word.endToken || next.frame > lastOldWord().frame + frameTolerance)
                 continue;
             const auto same = std::find_if(oldWords_.rbegin(), oldWords_.rend(),
                                            [&](const Word& old) { return isSameWord(old, next); });
@@ -289,40 +295,45 @@ private:
         return nullptr;
     }
 
-    /// Whether the new window's next word replaces the trailing word.
-    bool replacesTrailingWord(const Word& word, bool reachesFurther) const {
+    /// Whether the new window's next word replaces the last old word. `reachesFurther` tells whether the new
+    /// tokens go on after the old ones.
+    bool replacesLastOldWord(const Word& word, bool reachesFurther) const {
         if (word.spelling.empty()) return false;
-        if (isTrailingWordEmpty()) return !completesTrailingWord();
+        if (isLastOldWordOnlyBegun()) return !completesLastOldWord();
         const bool isLater = word.frame > old_.timestamps.back() + jitterFrames;
-        if (trailingWord().spelling.empty() || word.spelling == trailingWord().spelling || isLater)
-            return false;
-        if (word.spelling.starts_with(trailingWord().spelling)) return true;
-        // The windows disagree about the word. The new one must have heard it from its start.
-        if (fragmentEnd_ > 0 && new_.timestamps.front() >= trailingWord().frame) return false;
-        // A window may have cut the word, unless it has heard something on the other side of it.
-        const bool oldMayHaveCutEnd = !endsWithPunctuation(), newMayHaveCutStart = beforeSeam_.tokens.empty();
+        const bool isOnlyPunctuation = lastOldWord().spelling.empty();
+        if (isOnlyPunctuation || word.spelling == lastOldWord().spelling || isLater) return false;
+        if (word.spelling.starts_with(lastOldWord().spelling)) return true;
+        // The windows disagree about the word. If the new tokens begin there with a fragment, the rest of a
+        // word, the new window hasn't heard the start of that word.
+        if (fragmentEnd_ > 0 && new_.timestamps.front() >= lastOldWord().frame) return false;
+        // If the new window reaches further, it has heard what follows the word, and is probably right. If
+        // not, the old window may have cut the word's end, unless punctuation follows the word. The new
+        // window may have cut the word's start, unless that window also has tokens from before the word.
+        const bool oldMayHaveCutEnd = !endsWithPunctuation(),
+                   newMayHaveCutStart = newBeforeSeam_.tokens.empty();
         return reachesFurther || (oldMayHaveCutEnd && !newMayHaveCutStart);
     }
 
-    /// Whether the new window's next word is the trailing word, heard again.
-    bool repeatsTrailingWord(const Word& word) const {
-        if (!isSameWord(word, trailingWord())) return false;
-        if (!isAligned(beforeSeam_)) return true;
-        // If the new window has heard the trailing word before the seam, `word` was said after it.
-        const int distance = framesBetween(word, trailingWord());
-        return std::ranges::none_of(wordsOf(beforeSeam_, beforeSeam_.pieces.size()),
-                                    [&](const Word& earlier) {
-                                        return earlier.spelling == word.spelling &&
-                                               framesBetween(earlier, trailingWord()) <= distance;
-                                    });
+    /// Whether the new window's next word is the last old word, heard again.
+    bool repeatsLastOldWord(const Word& word) const {
+        if (!isSameWord(word, lastOldWord())) return false;
+        if (!haveSameLength(newBeforeSeam_)) return true; // no times to compare
+        // The new window may have heard the same word before the seam, at least as near to the last old word.
+        // Then `word` was said after the last old word.
+        const int distance = framesBetween(word, lastOldWord());
+        return std::ranges::none_of(
+            wordsOf(newBeforeSeam_, newBeforeSeam_.pieces.size()), [&](const Word& earlier) {
+                return earlier.spelling == word.spelling && framesBetween(earlier, lastOldWord()) <= distance;
+            });
     }
 
-    /// Returns the first position, from `position` on, with something new. Skips new tokens that only repeat
-    /// the first `keptCount` old ones, and punctuation before the seam.
+    /// Skips tokens of the new window, from `position` on, that only repeat the first `keptCount` old ones,
+    /// and punctuation before the seam. Returns the position of the first token that isn't skipped.
     std::size_t skipRepeatedTokens(std::size_t position, std::size_t keptCount) const {
         const int lastKeptFrame = keptCount > 0 ? old_.timestamps[keptCount - 1] : -1;
         for (;;) {
-            position = skipPunctuation(position, trailingWord().frame);
+            position = skipPunctuation(position, lastOldWord().frame);
             if (position == new_.pieces.size() || new_.timestamps[position] > lastKeptFrame + jitterFrames)
                 return position;
             // A word is skipped only as a whole.
@@ -342,17 +353,17 @@ private:
             const int frame = old_.timestamps[i], shift = std::abs(new_.timestamps[index] - frame);
             if (old_.tokens[i] == token && shift <= frameTolerance &&
                 shift <= distanceToNearest(new_, token, frame) &&
-                shift <= distanceToNearest(beforeSeam_, token, frame))
+                shift <= distanceToNearest(newBeforeSeam_, token, frame))
                 return true;
         }
         return false;
     }
 
     const TokenLists &old_, &new_;
-    const TokenLists& beforeSeam_;  ///< what the new window has heard before the trailing word
-    const std::size_t fragmentEnd_; ///< the new tokens before it are the rest of a word that began earlier
+    const TokenLists& newBeforeSeam_; ///< the new window's tokens from before the seam; not in `new_`
+    const std::size_t fragmentEnd_;   ///< the new tokens before it are the rest of a word that began earlier
     const std::vector<Word> newWords_;
-    std::vector<Word> oldWords_; ///< the last one is the trailing word
+    std::vector<Word> oldWords_;
 };
 
 /// Japanese text has no marks between words.
@@ -372,13 +383,14 @@ Pieces piecesOf(std::span<const int> tokens, const TokenPieces& vocabulary) {
 }
 
 std::optional<int> trailingWordStartIndex(const Pieces& pieces) {
-    for (int i = int(pieces.size()) - 1; i > 0; --i)
+    for (int i = int(pieces.size()) - 1; i > 0; --i) // windows are joined after at least one token
         if (isWordBoundary(pieces[std::size_t(i)])) return i;
     return std::nullopt;
 }
 
 int stableTokenCount(const Pieces& pieces, std::span<const int> timestamps,
                      std::optional<AsrModelVersion> modelVersion) {
+    // Later windows may still change the last word or, in Japanese text, the last second.
     if (marksWords(modelVersion)) return trailingWordStartIndex(pieces).value_or(0);
     if (timestamps.empty() || timestamps.size() != pieces.size()) return 0;
     const int firstUnstableFrame = *std::ranges::max_element(timestamps) - unstableFrames;
@@ -394,13 +406,15 @@ bool opensMidWord(const Pieces& pieces, std::optional<AsrModelVersion> modelVers
     return false;
 }
 
+/// The first `stableTokenFloor` old tokens always stay.
 DropCounts reconcileFinalWindowSeam(const TokenLists& oldTokens, int trailingWordStart,
-                                    const TokenLists& newTokens, const TokenLists& beforeSeam,
+                                    const TokenLists& newTokens, const TokenLists& newBeforeSeam,
                                     int stableTokenFloor) {
-    if (trailingWordStart < 1 || trailingWordStart >= int(oldTokens.tokens.size()) || !isAligned(oldTokens) ||
-        !isAligned(newTokens) || newTokens.tokens.empty())
+    if (trailingWordStart < 1 || trailingWordStart >= int(oldTokens.tokens.size()) ||
+        !haveSameLength(oldTokens) || !haveSameLength(newTokens) || newTokens.tokens.empty())
         return {};
-    return Seam(oldTokens, std::size_t(trailingWordStart), newTokens, beforeSeam).reconcile(stableTokenFloor);
+    return Seam(oldTokens, std::size_t(trailingWordStart), newTokens, newBeforeSeam)
+        .reconcile(stableTokenFloor);
 }
 
 } // namespace vantor::WindowSeam

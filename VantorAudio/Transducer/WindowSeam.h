@@ -8,8 +8,8 @@
 #include <vector>
 
 /// Joins the tokens of overlapping windows of live sound, word by word: the new tokens of a window to the old
-/// ones of all windows before it. A piece is a token's text in the vocabulary. Frames last 80 ms and count
-/// from the start of the stream.
+/// ones of all windows before it. The place where they are joined is the seam. A piece is a token's text in
+/// the vocabulary. Frames last 80 ms and count from the start of the stream.
 namespace vantor::WindowSeam {
 
 using Pieces = std::vector<std::string_view>;
@@ -45,11 +45,12 @@ struct DropCounts {
 /// Returns what to drop so that no word appears twice. Despite the name, this is for every seam of a stream.
 /// If the windows disagree about a word, the new one usually wins.
 ///
-/// `trailingWordStart` is the index where the last old word starts, the trailing word. `beforeSeam` is what
-/// the new window has heard before that word. It isn't used as text, but helps to tell whether a word was
-/// said twice. The first `stableTokenFloor` old tokens always stay.
+/// `trailingWordStart` is the seam: the index of the old token with which the last old word starts.
+/// `newBeforeSeam` has the tokens that the new window has heard before the seam. They aren't used as text,
+/// but help to tell whether a word was said twice. The first `stableTokenFloor` old tokens are final: they
+/// always stay.
 DropCounts reconcileFinalWindowSeam(const TokenLists& oldTokens, int trailingWordStart,
-                                    const TokenLists& newTokens, const TokenLists& beforeSeam,
+                                    const TokenLists& newTokens, const TokenLists& newBeforeSeam,
                                     int stableTokenFloor);
 
 } // namespace vantor::WindowSeam

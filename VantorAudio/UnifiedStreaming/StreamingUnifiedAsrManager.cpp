@@ -39,7 +39,8 @@ void StreamingUnifiedAsrManager::onModelsLoaded(const UnifiedEngine& engine) {
 }
 
 void StreamingUnifiedAsrManager::onBoostingChanged() {
-    // Earlier sound may have been released already, so only the text of later sound can be corrected.
+    // The open segment is the text that may still be corrected. But earlier sound may have been released
+    // already, so only the text of later sound can be corrected.
     openSegmentStart_ = audio_.end();
     if (!vocabularyBoosting_) closeSegment();
 }
@@ -110,7 +111,7 @@ void StreamingUnifiedAsrManager::onWindowsDecoded(bool isFinal) {
     const std::int64_t end = audio_.end();
     if (windower_.finalFlushEmitted && openSegment_.empty()) audio_.release(end); // no window will need it
     if (!vocabularyBoosting_) return;
-    if (openSegment_.empty()) // its first token will be in the next window
+    if (openSegment_.empty()) // its first token will be in the next window, which starts here or later
         openSegmentStart_ = std::max(openSegmentStart_, end - config().windowSamples());
     else if (const std::size_t count = findSegmentEnd(isFinal, end - openSegmentStart_); count > 0)
         correctAndCloseSegment(count, end);

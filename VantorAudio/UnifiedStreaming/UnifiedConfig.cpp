@@ -55,6 +55,7 @@ std::string UnifiedConfig::contextSuffix() const {
 }
 
 std::int64_t UnifiedBatchLayout::overlapSamples() const {
+    // 2 s in whole frames, but never more than half of a window, so that each window has new sound.
     return std::min(windowSamples() / 2, 2 * config.sampleRate) / config.frameSamples * config.frameSamples;
 }
 
@@ -71,7 +72,7 @@ std::vector<std::int64_t> UnifiedBatchLayout::chunkStarts(std::int64_t totalSamp
 std::optional<UnifiedStreamingWindower::Plan> UnifiedStreamingWindower::nextWindow(std::int64_t totalSamples,
                                                                                    bool isFinal) {
     if (finalFlushEmitted) return std::nullopt;
-    // The first window ends with its right context, and each later one a chunk after the previous one.
+    // The first window consists of a chunk and its right context. Each later window ends one chunk further.
     std::int64_t end =
         consumedSamples + config.chunkSamples() + (consumedSamples == 0 ? config.rightSamples() : 0);
     if (totalSamples < end) {

@@ -83,7 +83,7 @@ UnifiedModels UnifiedModels::load(const Path& folder, const LoadSettings& settin
     if (family.language) requireInput(encoder, settings.encoderFile(), "prompt_id", {1});
     RnntDecoder::requireCompatible(models.decoder, decoderSettings(settings.config),
                                    {family.decoderFile(), family.jointDecisionFile()}, encoder,
-                                   /*frames=*/"encoder"); // the output's name
+                                   /*encoderOutputName=*/"encoder");
     return models;
 }
 

@@ -48,6 +48,7 @@ void UnifiedRecognizer::configureVocabularyBoosting(const CustomVocabularyContex
                                                     const CtcModels& models,
                                                     const std::optional<VocabularyRescorer::Config>& config,
                                                     const VocabularyBoostingSession::Thresholds& thresholds) {
+    // Despite its name, `itnDefaultConfig` doesn't concern inverse text normalisation (ITN).
     configureVocabularyBoosting(makeVocabularyBoosting(
         vocabulary, models, config.value_or(VocabularyBoostingSession::itnDefaultConfig()), thresholds));
     logger_.info(fmt::format("Vocabulary boosting configured with {} terms", vocabulary.terms.size()));

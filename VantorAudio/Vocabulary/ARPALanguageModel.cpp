@@ -28,7 +28,7 @@ public:
             const std::size_t oldSize = buffer_.size();
             if (!readMore()) {
                 if (buffer_.empty()) return std::nullopt;
-                return takeLine(oldSize, oldSize); // the last line has no line break
+                return takeLine(/*end=*/oldSize, /*next=*/oldSize); // the last line has no line break
             }
             end = buffer_.find('\n', oldSize);
         }

@@ -33,8 +33,8 @@ std::vector<BKTree::SearchResult> BKTree::search(std::string_view query, int max
         toVisit.pop_back();
         const int distance = levenshteinDistance(wanted, node.term.textLowercased);
         if (distance <= maxDistance) results.push_back({node.term, node.term.textLowercased, distance});
-        // A child and all terms below it have the same distance from this node. By the triangle inequality,
-        // this distance must be within `maxDistance` of the query's.
+        // A child and all terms below it have the same distance from this node's term. By the triangle
+        // inequality, they can only match if this distance and `distance` differ by at most `maxDistance`.
         for (auto child = node.children.lower_bound(std::max(0, distance - maxDistance));
              child != node.children.end() && child->first - distance <= maxDistance; ++child)
             toVisit.push_back(child->second);

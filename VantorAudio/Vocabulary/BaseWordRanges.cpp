@@ -19,8 +19,9 @@ namespace {
 constexpr std::array<std::string_view, 6> leadingQuotes{"\"", "“", "«", "‹", "「", "『"};
 constexpr std::array<std::string_view, 6> trailingQuotes{"\"", "”", "»", "›", "」", "』"};
 constexpr std::array<std::string_view, 7> trailingPunctuation{".", ",", ";", "…", "。", "、", "；"};
-constexpr std::array<std::string_view, 14> technicalSymbols{"#",  "@", ".", "%", "&", "*", "/",
-                                                            "\\", "_", "-", "`", "'", "’", "^"};
+/// Symbols that may belong to a word, even as its first or last character: ".net", "50%".
+constexpr std::array<std::string_view, 14> symbolsInWords{"#",  "@", ".", "%", "&", "*", "/",
+                                                          "\\", "_", "-", "`", "'", "’", "^"};
 
 template<class Characters>
 bool isIn(const Characters& set, std::string_view character) {
@@ -32,10 +33,10 @@ bool isLetterOrNumber(std::string_view character) {
     return codepoints::isLetter(first) || codepoints::isNumber(first);
 }
 
-/// Whether a word may begin or end with this character, as in "$5" and "C++". Brackets, for example, can't
-/// belong to a word.
+/// Whether this character may be the first or last one (the boundary) of a word, as in "$5" and "C++".
+/// Brackets, for example, can't belong to a word.
 bool isSafeLexicalBoundary(std::string_view character) {
-    if (isLetterOrNumber(character) || isIn(technicalSymbols, character)) return true;
+    if (isLetterOrNumber(character) || isIn(symbolsInWords, character)) return true;
     bool hasSymbol = false;
     for (std::size_t position = 0; position < character.size();) {
         const char32_t codePoint = utf8::next(character, position);
@@ -52,15 +53,16 @@ bool isSafeLexicalBoundary(std::string_view character) {
 class IndexedText {
 public:
     explicit IndexedText(std::string_view text) : text_(text), characters_(platform::text::characters(text)) {
-        nextLetter_.assign(characters_.size() + 1, count());
+        nextLetterOrNumber_.assign(characters_.size() + 1, count());
         for (int i = count() - 1; i >= 0; --i)
-            nextLetter_[std::size_t(i)] = isLetterOrNumber(at(i)) ? i : nextLetter_[std::size_t(i) + 1];
+            nextLetterOrNumber_[std::size_t(i)] =
+                isLetterOrNumber(at(i)) ? i : nextLetterOrNumber_[std::size_t(i) + 1];
     }
 
     int count() const { return int(characters_.size()); }
     std::string_view at(int index) const { return characters_[std::size_t(index)]; }
     /// Returns the position of the first letter or number from `index` on, or the end.
-    int nextLetter(int index) const { return nextLetter_[std::size_t(index)]; }
+    int nextLetterOrNumber(int index) const { return nextLetterOrNumber_[std::size_t(index)]; }
     int byteOf(int index) const {
         return index == count() ? int(text_.size()) : int(at(index).data() - text_.data());
     }
@@ -75,8 +77,9 @@ public:
         return splitsCharacter ? std::nullopt : std::optional(end);
     }
 
-    /// Returns the byte range of a word, without quotation marks around it and punctuation after it. Returns
-    /// nothing if it has other characters around it that can't belong to a word, such as brackets.
+    /// Returns the byte range of the word itself ("lexical"), without quotation marks around it and
+    /// punctuation after it. Returns nothing if it has other characters around it that can't belong to a
+    /// word, such as brackets.
     std::optional<IndexRange> lexicalUTF8Range(IndexRange word) const {
         while (!word.isEmpty() && isIn(leadingQuotes, at(word.begin))) ++word.begin;
         while (!word.isEmpty() &&
@@ -91,26 +94,27 @@ public:
 private:
     std::string_view text_;
     std::vector<std::string_view> characters_;
-    std::vector<int> nextLetter_;
+    std::vector<int> nextLetterOrNumber_;
 };
 
 /// Returns the positions of all words, if there is exactly one solution. The words must follow each other
 /// with only punctuation and spaces in between.
 std::optional<std::vector<IndexRange>> uniqueAlignment(const IndexedText& text,
                                                        std::span<const std::string> words) {
-    /// A place for a word at which all words before it have a place, too.
+    /// A possible position of a word. All earlier words can be placed before it.
     struct Place {
         int begin = 0;
         int previousEnd = 0;  ///< where the word before it ends
         bool isUnique = true; ///< whether there is only one way to place all words up to this one
     };
-    // The places of each word, by their ends. Before the first word, there is only the text's beginning.
+    // For each word, its possible places, with their ends as keys. The first element isn't a word, but the
+    // beginning of the text.
     std::vector<std::map<int, Place>> places{{{0, Place()}}};
     for (const std::string& word : words) {
         std::map<int, Place> next;
         for (const auto& [previousEnd, previous] : places.back()) {
-            // A word can't begin after the next letter, because this letter would then belong to no word.
-            const int lastBegin = std::min(text.nextLetter(previousEnd), text.count() - 1);
+            // A word can't begin after the next letter or number, which would then belong to no word.
+            const int lastBegin = std::min(text.nextLetterOrNumber(previousEnd), text.count() - 1);
             for (int begin = previousEnd; begin <= lastBegin; ++begin)
                 if (const auto end = text.endOf(word, begin)) {
                     const auto [place, isNew] = next.try_emplace(*end, Place{begin, previousEnd});
@@ -122,9 +126,9 @@ std::optional<std::vector<IndexRange>> uniqueAlignment(const IndexedText& text,
 
     std::optional<int> end;
     for (const auto& [lastEnd, place] : places.back()) {
-        const bool isOnlyPunctuationLeft = text.nextLetter(lastEnd) == text.count();
+        const bool isOnlyPunctuationLeft = text.nextLetterOrNumber(lastEnd) == text.count();
         if (!isOnlyPunctuationLeft) continue;
-        if (end || !place.isUnique) return std::nullopt;
+        if (end || !place.isUnique) return std::nullopt; // there are several solutions
         end = lastEnd;
     }
     if (!end) return std::nullopt;
@@ -146,6 +150,7 @@ std::vector<std::optional<IndexRange>> alignBaseWordsToUTF8Ranges(std::string_vi
     const IndexedText text(baseText);
     if (const auto alignment = uniqueAlignment(text, baseWords))
         std::ranges::transform(*alignment, ranges.begin(),
+                               // without quotation marks and punctuation around the word
                                [&](IndexRange word) { return text.lexicalUTF8Range(word); });
     return ranges;
 }
@@ -154,10 +159,11 @@ std::optional<std::string_view> substringOfUTF8Range(std::string_view text, Inde
     if (range.begin < 0 || range.begin > range.end || std::size_t(range.end) > text.size())
         return std::nullopt;
     const auto characters = platform::text::characters(text);
+    const auto addressOf = [](std::string_view character) { return character.data(); };
+    // Whether a character begins at this byte, or the text ends there.
     const auto isBoundary = [&](int byte) {
         return std::size_t(byte) == text.size() ||
-               std::ranges::binary_search(characters, text.data() + byte, {},
-                                          [](std::string_view character) { return character.data(); });
+               std::ranges::binary_search(characters, text.data() + byte, {}, addressOf);
     };
     if (!isBoundary(range.begin) || !isBoundary(range.end)) return std::nullopt;
     return text.substr(std::size_t(range.begin), std::size_t(range.end - range.begin));

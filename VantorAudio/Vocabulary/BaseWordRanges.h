@@ -14,9 +14,9 @@ namespace vantor {
 /// any word is replaced.
 ///
 /// Quotation marks around a word are left out, and so are full stops, commas and semicolons after it: the
-/// range of `"Hello",` covers only `Hello`. A word that then still begins or ends with certain punctuation,
-/// such as a bracket, has no range. If the words match the text in several ways, or not at all, all ranges
-/// are missing.
+/// range of `"Hello",` covers only `Hello`. If punctuation that can't belong to a word is left at either end,
+/// such as a bracket, the word has no range. If the words match the text in several ways, or not at all, all
+/// ranges are missing.
 std::vector<std::optional<IndexRange>> alignBaseWordsToUTF8Ranges(std::string_view baseText,
                                                                   std::span<const std::string> baseWords);
 /// Returns this part of the text, or nothing if the range would split a character.

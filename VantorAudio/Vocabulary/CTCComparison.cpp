@@ -18,11 +18,12 @@ namespace {
 
 /// Returns how far the match's score is below the best possible one: that of the tokens that the model itself
 /// finds most likely in the same frames. The score alone would depend on the model and the noise.
-float gapToBest(const CtcDPAlgorithm::Match& match, std::span<const int> tokens, CtcRows logProbs) {
+float gapToLikeliestTokens(const CtcDPAlgorithm::Match& match, std::span<const int> tokens,
+                           CtcRows logProbs) {
     float bestSum = 0;
     for (int frame = match.startFrame; frame < match.endFrame; ++frame)
         bestSum += std::ranges::max(logProbs[std::size_t(frame)]);
-    // Like the match's score, the best one is per token of the term.
+    // The match's score is also a sum over these frames, divided by the number of the term's tokens.
     return bestSum / float(std::max(1, CtcDPAlgorithm::nonWildcardCount(tokens))) - match.score;
 }
 
@@ -62,9 +63,9 @@ VocabularyRescorer::PhraseScore VocabularyRescorer::scorePhrase(const std::strin
                                             wholeFrames(endTime / frameDuration) + margin);
         // The best score and the smallest gap may be those of different texts.
         best.score = std::max(best.score, match.score);
-        const float gap = gapToBest(match, tokens, logProbs);
-        if (gap < best.gapToBest) {
-            best.gapToBest = gap;
+        const float gap = gapToLikeliestTokens(match, tokens, logProbs);
+        if (gap < best.gapToLikeliestTokens) {
+            best.gapToLikeliestTokens = gap;
             best.frames = {match.startFrame, match.endFrame};
         }
     }
@@ -76,29 +77,30 @@ CTCMatchResult VocabularyRescorer::evaluateCTCMatch(const CTCMatchCandidate& can
                                                     const Rescoring::RecognizedVocabularySpans& recognized,
                                                     const Comparison& comparison) const {
     const CtcRows logProbs = comparison.logProbs;
+    // Where to search for the term. Leaves out neighbouring words that already are the term or a part of it.
     const auto window =
         Rescoring::protectedSearchWindow(candidate, words, recognized, comparison.frameDuration,
                                          int(logProbs.size()), comparison.marginSeconds);
     // If the term replaces "acme's", it becomes "Acme's", and the "'s" must be heard, too.
     const std::string inflectedTerm =
         VocabularyText::preservingPossessive(candidate.vocabTerm, candidate.originalPhrase);
-    const std::string spoken = candidate.spokenTerm + inflectedTerm.substr(candidate.vocabTerm.size());
+    const std::string ending = inflectedTerm.substr(candidate.vocabTerm.size());
+    const std::string spelling = candidate.searchedSpelling + ending;
 
     const auto spot = [&](std::span<const int> tokens) {
         return spotter_.ctcWordSpotConstrained(logProbs, tokens, window.frames.begin, window.frames.end);
     };
-    std::vector<int> tokens =
-        inflectedTerm == candidate.vocabTerm ? candidate.vocabTokens : ctcTokenizer_.encode(spoken);
+    std::vector<int> tokens = ending.empty() ? candidate.vocabTokens : ctcTokenizer_.encode(spelling);
     CtcDPAlgorithm::Match term = spot(tokens);
     // Also search for the term as the end of a longer word.
-    if (std::vector<int> inner = ctcTokenizer_.encodeWithoutBoundary(spoken);
+    if (std::vector<int> inner = ctcTokenizer_.encodeWithoutBoundary(spelling);
         !inner.empty() && inner != tokens)
         if (const auto match = spot(inner); match.score > term.score) {
             term = match;
             tokens = std::move(inner);
         }
 
-    // The result if there is nothing to compare the term with. Its score isn't boosted yet.
+    // The result if there is nothing to compare the term with. Then the term's score gets no boost.
     CTCMatchResult result{.originalScore = -std::numeric_limits<float>::infinity(),
                           .boostedVocabScore = term.score,
                           .rawVocabularyCTCScore = ifFinite(std::optional(term.score)),
@@ -107,11 +109,11 @@ CTCMatchResult VocabularyRescorer::evaluateCTCMatch(const CTCMatchCandidate& can
         result.reason = "Empty tokens for original phrase";
         return result;
     }
-    const float original =
+    const float originalScore =
         scorePhrase(candidate.originalPhrase, candidate.spanStartTime, candidate.spanEndTime, comparison)
             .score;
 
-    // The term's score is boosted, except in two cases.
+    // The term's score is boosted by the context biasing weight (cbw), except in two cases.
     float boost = config_.adaptiveCbw(comparison.cbw, int(tokens.size()));
     // 1. The term would appear twice in a row, though the words aren't nearly the same as the term.
     const bool isDoubtfulRepetition =
@@ -123,26 +125,28 @@ CTCMatchResult VocabularyRescorer::evaluateCTCMatch(const CTCMatchCandidate& can
         boost = boost < 0 ? boost : 0; // a setting below 0 makes terms less likely, and still applies
 
     result.comparisonWasPerformed = true;
-    result.originalScore = original;
+    result.originalScore = originalScore;
     result.boostedVocabScore = term.score + boost;
-    const bool fitsBetter = original < result.boostedVocabScore;
+    const bool fitsBetter = originalScore < result.boostedVocabScore;
     // Two kinds of terms could win by the boost alone, and must be heard clearly without it: terms that were
     // proposed by their sound, although no word looks like them, and terms with letters that the model
     // doesn't know.
-    constexpr float maxGap = 3; // as a logarithm; at least a twentieth of the best possible probability
+    constexpr float maxGap = 3; // on average, tokens may be exp(3) = 20 times less likely than the best ones
     const bool mustBeClear =
-        candidate.origin == CandidateOrigin::spotterRescue || !ctcTokenizer_.canEncode(spoken);
-    const bool isHeard = !mustBeClear || gapToBest(term, tokens, logProbs) <= maxGap;
+        candidate.origin == CandidateOrigin::spotterRescue || !ctcTokenizer_.canEncode(spelling);
+    const bool isHeard = !mustBeClear || gapToLikeliestTokens(term, tokens, logProbs) <= maxGap;
     result.shouldReplace = fitsBetter && isHeard;
-    result.rawOriginalCTCScore = ifFinite(std::optional(original));
+    // For CandidateEvidence, which only contains finite numbers.
+    result.rawOriginalCTCScore = ifFinite(std::optional(originalScore));
     result.effectiveBoost = ifFinite(std::optional(boost));
     const auto phraseWords = VocabularyText::words(candidate.originalPhrase);
     result.replacement = VocabularyText::preserveCapitalization(
         phraseWords.empty() ? std::string_view(candidate.originalPhrase) : phraseWords[0], inflectedTerm);
-    result.reason = fmt::format("CTC-vs-CTC{}: '{}'={:.2f} {} '{}'={:.2f}{}",
-                                candidate.spanLength() < 2 ? "" : " (multi-word)", inflectedTerm,
-                                result.boostedVocabScore, fitsBetter ? ">" : "<=", candidate.originalPhrase,
-                                original, fitsBetter && !isHeard ? ", but it isn't clearly audible" : "");
+    // The CTC model has scored both the term and the words.
+    result.reason = fmt::format(
+        "CTC-vs-CTC{}: '{}'={:.2f} {} '{}'={:.2f}{}", candidate.spanLength() < 2 ? "" : " (multi-word)",
+        inflectedTerm, result.boostedVocabScore, fitsBetter ? ">" : "<=", candidate.originalPhrase,
+        originalScore, fitsBetter && !isHeard ? ", but it isn't clearly audible" : "");
     const bool isFound = term.startFrame < term.endFrame;
     if (isFound) result.acousticFrameRange = IndexRange{term.startFrame, term.endFrame};
     result.sourceFrameRange = framesOfWords(candidate, comparison.frameDuration);

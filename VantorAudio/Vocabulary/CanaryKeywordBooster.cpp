@@ -82,9 +82,9 @@ CanaryKeywordBooster::Result CanaryKeywordBooster::boost(const std::string& tran
     for (const Detection& candidate : candidates) result.detected.push_back(candidate.term->text);
     std::ranges::sort(result.detected);
 
-    // Begin with the terms that have most words, because shorter ones may be part of them.
+    // Begin with the terms that have the most words, because shorter ones may be part of them.
     std::ranges::stable_sort(candidates, std::greater(), [](const Detection& candidate) {
-        return std::pair(VocabularyText::words(candidate.term->text).size(), candidate.score);
+        return std::pair(wordsOf(candidate.term->text).size(), candidate.score);
     });
     const double duration =
         std::max(double(audioSamples.size()) / ASRConstants::sampleRate, 0.001); // seconds
@@ -97,6 +97,8 @@ CanaryKeywordBooster::Result CanaryKeywordBooster::boost(const std::string& tran
         const std::size_t count = termWords.size();
         if (count == 0) continue;
         const auto best = mostSimilarWords(words, count, term.textLowercased);
+        // Words that resemble the term too little are other words. From `maxSimilarity` on, they already are
+        // the term, apart from details such as punctuation. In both cases, they stay.
         const bool isReplacing =
             best && best->similarity >= settings_.minSimilarity && best->similarity < settings_.maxSimilarity;
         std::size_t position = 0;

@@ -15,10 +15,10 @@ class CanaryKeywordBooster {
 public:
     struct Settings {
         /// Lowest score of a term that counts as heard. Scores are mean log probabilities per token, so they
-        /// are negative. The default of 0 stands for complete certainty, and accepts hardly any term.
+        /// are negative. Always set this to a negative number: 0 accepts hardly any term.
         float minScore = 0;
         float minSimilarity = 0;     ///< lowest similarity of words that are replaced, from 0 to 1
-        float maxSimilarity = 0.97f; ///< words that are at least so similar count as the term, and stay
+        float maxSimilarity = 0.97f; ///< from this similarity on, words already are the term, and stay
         bool insertOnMiss = false;   ///< if no words are replaced, inserts the term where it was heard
         float insertScoreFloor = 0;  ///< minimum score for inserting
     };
@@ -31,7 +31,7 @@ public:
     struct Result {
         std::string text;
         std::vector<std::string> detected; ///< terms that were heard, sorted
-        std::vector<std::string> applied;  ///< terms that were put into the text, those of most words first
+        std::vector<std::string> applied;  ///< terms put into the text, those with the most words first
         bool operator==(const Result&) const = default;
     };
     /// Takes the complete audio of the transcript, 16 kHz mono. Throws what the spotter throws.

@@ -12,6 +12,7 @@ namespace {
 
 using Names = std::array<std::string_view, 4>;
 constexpr Names origins{"wordCentric", "termCentricSingleWord", "termCentricMultiWord", "spotterRescue"};
+/// Whether a proposed term was put into the transcript and, if not, why.
 constexpr Names outcomes{"applied", "rejectedByComparison", "unavailableEvidence", "supersededByOverlap"};
 
 template<class Case>
@@ -37,8 +38,8 @@ namespace vantor::Rescoring {
 
 namespace {
 
-/// Returns the reason for a result without a finite score. A reason such as "a=1.5 > b=nan" is replaced by a
-/// general one.
+/// Returns the reason for a result with a score that isn't finite, such as minus infinity for words that
+/// can't be found in the audio. A reason such as "a=1.5 > b=nan" is replaced by a general one.
 std::string reasonWithoutScores(const CTCMatchResult& result) {
     if (result.reason.find(" > ") == std::string::npos && result.reason.find(" <= ") == std::string::npos)
         return result.reason;
@@ -57,8 +58,8 @@ CandidateEvidenceCollector::CandidateEvidenceCollector(std::string baseText,
     baseWordUTF8Ranges_ = alignBaseWordsToUTF8Ranges(output_.baseText, output_.baseWords);
 }
 
-std::optional<IndexRange> CandidateEvidenceCollector::textRange(IndexRange words,
-                                                                const std::string& phrase) const {
+std::optional<IndexRange> CandidateEvidenceCollector::findInText(IndexRange words,
+                                                                 const std::string& phrase) const {
     for (int i = words.begin; i < words.end; ++i)
         if (!baseWordUTF8Ranges_[std::size_t(i)]) return std::nullopt;
     const IndexRange range{baseWordUTF8Ranges_[std::size_t(words.begin)]->begin,
@@ -87,11 +88,12 @@ int CandidateEvidenceCollector::record(const CTCMatchCandidate& candidate, const
         .effectiveBoost = result.effectiveBoost,
         .wordRange = words,
         .tokenRange = candidate.tokenRange,
-        .baseTextUTF8Range = textRange(words, candidate.originalPhrase),
+        .baseTextUTF8Range = findInText(words, candidate.originalPhrase),
         .startTime = ifFinite(std::optional(candidate.spanStartTime)),
         .endTime = ifFinite(std::optional(candidate.spanEndTime)),
         .comparisonPassed = result.comparisonWasPerformed && result.shouldReplace,
-        // `reconcile` corrects `applied` if another replacement takes the place.
+        // "Legacy" stands for the rescorer's own decision, because callers may make another one from the
+        // evidence. `markSupersededExcept` corrects the outcome if another replacement wins.
         .legacyOutcome = !result.comparisonWasPerformed ? unavailableEvidence
                          : result.shouldReplace         ? applied
                                                         : rejectedByComparison,
@@ -100,7 +102,7 @@ int CandidateEvidenceCollector::record(const CTCMatchCandidate& candidate, const
     return id;
 }
 
-void CandidateEvidenceCollector::reconcile(const std::set<int>& appliedCandidateIDs) {
+void CandidateEvidenceCollector::markSupersededExcept(const std::set<int>& appliedCandidateIDs) {
     for (CandidateEvidence& candidate : output_.candidates)
         if (candidate.comparisonPassed && !appliedCandidateIDs.contains(candidate.candidateID))
             candidate.legacyOutcome = LegacyApplicationOutcome::supersededByOverlap;

@@ -16,15 +16,15 @@ class CandidateEvidenceCollector {
 public:
     CandidateEvidenceCollector(std::string baseText, std::span<const TimedWord> words);
 
-    /// Adds a proposal and returns its id.
+    /// Adds a proposed replacement (a candidate), and returns its id.
     int record(const CTCMatchCandidate& candidate, const CTCMatchResult& result);
     /// Marks proposals as superseded if they won their comparison, but aren't among the applied ones.
-    void reconcile(const std::set<int>& appliedCandidateIDs);
+    void markSupersededExcept(const std::set<int>& appliedCandidateIDs);
     CandidateEvidenceOutput output() && { return std::move(output_); }
 
 private:
-    /// Returns the byte range of some words in the text, or nothing if they can't be found there.
-    std::optional<IndexRange> textRange(IndexRange words, const std::string& phrase) const;
+    /// Returns the byte range of some words in the text, or nothing if the text doesn't have `phrase` there.
+    std::optional<IndexRange> findInText(IndexRange words, const std::string& phrase) const;
 
     CandidateEvidenceOutput output_;
     std::vector<std::optional<IndexRange>> baseWordUTF8Ranges_;

@@ -15,7 +15,7 @@ struct Query {
     std::string text;
     int spanLength; ///< words of the transcript
     Kind kind;
-    std::u32string letters = VocabularyText::characterCodes(text);
+    std::u32string letters = VocabularyText::characterCodes(text); ///< the characters of `text`
 };
 
 /// Returns the texts to compare with terms: "new", "newyork" and "new york" for "new" before "york".
@@ -39,8 +39,8 @@ std::vector<Query> queriesFor(std::string_view word, std::span<const std::string
     return queries;
 }
 
-/// Returns the similarity of query and term, from 0 to 1. For rejoined words, it is lower the more the
-/// lengths differ, because such words may contain more than the term.
+/// Returns the similarity of query and term, from 0 to 1. A rejoined word may contain more than the term, so
+/// a difference in length lowers its similarity further.
 float similarityOf(const Query& query, std::u32string_view term) {
     const float similarity = VocabularyText::similarity(query.letters, term);
     if (query.kind != Query::Kind::rejoinedWord) return similarity;
@@ -80,7 +80,8 @@ VocabularyRescorer::findCandidateTermsForWord(std::string_view normalizedWord,
         }
     } else {
         for (const CustomVocabularyTerm& term : vocabulary_.terms) {
-            // The first form is the term itself, unless nothing is left of it once it is normalised.
+            // This search ignores aliases. The first form is the term itself, unless nothing was left of the
+            // term when it was normalised. Then an alias comes first.
             const Forms& forms = formsOf(term);
             if (forms.empty() || forms[0].matchedAlias) continue;
             // Compare phrases only with terms of several words, and single words only with terms of one word.

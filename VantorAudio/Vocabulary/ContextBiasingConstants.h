@@ -26,7 +26,7 @@ constexpr float blankBias = 0;                ///< subtracted from the blank's s
 constexpr int baselineTokenCountForThreshold = 3;
 constexpr float thresholdRelaxationPerToken = 1;
 
-/// The defaults for a vocabulary file's settings. CustomVocabularyContext has a copy, and explains them.
+/// The default settings of a vocabulary file. CustomVocabularyContext explains them, and has the same values.
 constexpr float defaultAlpha = 0.5f;
 constexpr float defaultMinVocabCtcScore = -12;
 constexpr float defaultMinSimilarity = 0.52f;
@@ -51,14 +51,16 @@ constexpr int bkTreeMaxDistance = 3; ///< most edits between word and term in a 
 
 /// Terms with more tokens get a greater context biasing weight.
 constexpr int defaultReferenceTokenCount = 3;
-/// Despite its name, this isn't about thresholds: it tells whether the weight depends on the term's length.
+/// Whether this weight depends on the term's number of tokens. Despite the name, no threshold is involved.
 constexpr bool defaultUseAdaptiveThresholds = true;
 /// Despite its name, this doesn't select a BKTree, but the direction of the search: true to look for terms
 /// that resemble each word, false to look for words that resemble each term.
 constexpr bool useBkTree = false;
 
 /// Return the values of environment variables, which are read at every call. An invalid value counts as
-/// missing. VocabularyRescorer::Config explains the settings.
+/// missing. The first two can reduce the context biasing weight (cbw) of short terms. The others are for the
+/// "spotter rescue", which proposes terms that are heard, even if no word looks like them.
+/// VocabularyRescorer::Config explains the details.
 std::int64_t defaultShortTermCbwTaperPivot();       ///< VANTOR_CBW_TAPER_PIVOT, by default 1
 float defaultShortTermCbwTaperExponent();           ///< VANTOR_CBW_TAPER_EXP, by default 2
 float defaultSpotterRescueMinSimilarity();          ///< VANTOR_SPOTTER_MIN_SIM, by default 0

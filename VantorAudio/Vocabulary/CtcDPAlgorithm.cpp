@@ -44,11 +44,11 @@ TerminalStates terminalStates(CtcRows logProbs, std::span<const int> tokens, int
     // positions, tokens odd ones. From one frame to the next, a path stays at its position or moves to the
     // next one. It may skip the blank between two different tokens.
     std::vector<State> previous(2 * tokens.size() + 1), current(previous.size());
-    previous[0] = {0, 0, 0};
+    previous[0].score = 0; // a term may begin with the first frame
     for (std::size_t boundary = 1; boundary < boundaries; ++boundary) {
         const std::vector<float>& row = logProbs[boundary - 1];
         const float blank = emission(row, blankId, 0);
-        current[0] = {0, int(boundary), 0}; // a term may begin anywhere
+        current[0] = {.score = 0, .start = int(boundary)}; // a term may begin anywhere
         for (std::size_t position = 1; position < previous.size(); ++position) {
             const bool isToken = position % 2 == 1;
             const std::size_t index = position / 2;
@@ -57,7 +57,7 @@ TerminalStates terminalStates(CtcRows logProbs, std::span<const int> tokens, int
             if (isToken && index > 0 && tokens[index] != tokens[index - 1] &&
                 previous[position - 2].score > best->score)
                 best = &previous[position - 2];
-            // Without a path, the score is near `noPathScore`. Real scores never reach even half of it.
+            // Without a path, the score is near `noPathScore`, the lowest float. Real scores are far higher.
             if (best->score <= noPathScore / 2) {
                 current[position] = {};
                 continue;

@@ -26,9 +26,9 @@ struct Match {
 int nonWildcardCount(std::span<const int> keywordTokens);
 
 /// The best match of a term for each possible end. Element n of each list, from 0 on, describes the best
-/// match within the first n frames. If the match ends before frame n, only blanks follow up to there.
+/// match that ends after n frames. The last of these frames may be blanks after the term's last token.
 struct TerminalStates {
-    std::vector<float> scores;     ///< sum over the frames, or the lowest float if there is no way
+    std::vector<float> scores;     ///< sum over the frames, or the lowest float if there is no match
     std::vector<int> starts, ends; ///< the term's first frame, and the one after its last token
     bool operator==(const TerminalStates&) const = default;
 };

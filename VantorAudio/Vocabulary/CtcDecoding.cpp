@@ -142,11 +142,12 @@ std::string ctcBeamSearch(CtcRows logProbs, const TokenPieces& vocabulary, int b
         const float blank = hasBlank ? row[std::size_t(blankId)] : minusInfinity;
         const std::vector<int> candidates = bestTokens(row, blankId, settings.tokenCandidates);
         Beams next;
-        const auto add = [](float& probability, float more) { probability = logAddExp(probability, more); };
+        // Probabilities are logarithms, so "+" multiplies them.
+        const auto addTo = [](float& sum, float probability) { sum = logAddExp(sum, probability); };
         for (const CtcBeam& beam : beams) {
-            const float pBlankOrNot = beam.totalAcoustic();
+            const float pTotal = beam.totalAcoustic();
             // A blank adds nothing to the text.
-            add(next.at(beam.prefix, beam.words).pBlank, blank + pBlankOrNot);
+            addTo(next.at(beam.prefix, beam.words).pBlank, blank + pTotal);
             for (const int token : candidates) {
                 const float score = row[std::size_t(token)];
                 const auto piece = vocabulary.find(token);
@@ -156,9 +157,9 @@ std::string ctcBeamSearch(CtcRows logProbs, const TokenPieces& vocabulary, int b
                 longerPrefix.push_back(token);
                 // If a token is repeated without a blank in between, it is still the same one.
                 const bool repeats = !beam.prefix.empty() && beam.prefix.back() == token;
-                if (repeats) add(next.at(beam.prefix, beam.words).pNonBlank, beam.pNonBlank + score);
-                const float pBefore = repeats ? beam.pBlank : pBlankOrNot;
-                add(next.at(longerPrefix, longerWords).pNonBlank, pBefore + score);
+                if (repeats) addTo(next.at(beam.prefix, beam.words).pNonBlank, beam.pNonBlank + score);
+                const float pBefore = repeats ? beam.pBlank : pTotal;
+                addTo(next.at(longerPrefix, longerWords).pNonBlank, pBefore + score);
             }
         }
         beams = next.best(settings.beamWidth);

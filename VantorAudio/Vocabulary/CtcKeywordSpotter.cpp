@@ -131,12 +131,12 @@ CtcDPAlgorithm::Match CtcKeywordSpotter::ctcWordSpotConstrained(CtcRows logProbs
     if (tokenCount == 0 || length < tokenCount) return noMatch;
     const auto states = CtcDPAlgorithm::terminalStates(
         logProbs.subspan(std::size_t(start), std::size_t(length)), keywordTokens, blankId_);
-    // Each token needs at least one frame.
+    // Element n is the best match within the first n frames. Each token needs at least one frame.
     const auto best = std::ranges::max_element(states.scores.begin() + tokenCount, states.scores.end());
     if (*best <= std::numeric_limits<float>::lowest() / 2) return noMatch; // real scores are far higher
-    const std::size_t boundary = std::size_t(best - states.scores.begin());
+    const std::size_t bestIndex = std::size_t(best - states.scores.begin());
     const int scoredTokens = std::max(1, CtcDPAlgorithm::nonWildcardCount(keywordTokens));
-    return {*best / float(scoredTokens), start + states.starts[boundary], start + states.ends[boundary]};
+    return {*best / float(scoredTokens), start + states.starts[bestIndex], start + states.ends[bestIndex]};
 }
 
 void CtcKeywordSpotter::applyLogSoftmax(CtcLogProbs& logits, int blankId, float temperature,
@@ -156,7 +156,7 @@ CtcKeywordSpotter::LogProbs CtcKeywordSpotter::logProbsOf(std::span<const float>
         LogProbs window = logProbsOfWindow(audio.subspan(start, count));
         if (start == 0) result.frameDuration = window.frameDuration;
         if (!(result.frameDuration > 0)) return {};
-        for (const std::vector<float>& row : window.rows) nanCounter.add(row);
+        for (const std::vector<float>& row : window.rows) nanCounter.check(row);
         // Find the window's first row from its time in the audio. Windows aren't a whole number of frames
         // apart, so adding up their lengths would become inexact.
         const double firstRow = std::round(double(start) / ASRConstants::sampleRate / result.frameDuration);
@@ -222,7 +222,8 @@ CtcKeywordSpotter::LogProbs CtcKeywordSpotter::logProbsOfWindow(std::span<const 
             if (areProbabilities(row))
                 for (float& value : row) value = std::log(value);
     applyLogSoftmax(rows, blankId_, constants::ctcTemperature, constants::blankBias);
-    // The rows cover exactly the sound, so they may be slightly shorter than the model's frames.
+    // The last frame may contain only a little sound. As the rows divide the sound evenly, each then stands
+    // for slightly less time than a frame of the model.
     const double frameDuration = double(window.size()) / double(rows.size()) / ASRConstants::sampleRate;
     return {std::move(rows), frameDuration};
 }

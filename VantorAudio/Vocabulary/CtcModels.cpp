@@ -83,9 +83,9 @@ ModelHub::Request requestFor(CtcModelVariant variant, const std::optional<Path>&
 
 const CtcModelVariantInfo& variantInfo(CtcModelVariant variant) { return variants.at(std::size_t(variant)); }
 
-std::optional<CtcModelVariant> ctcModelVariant(std::string_view rawValue) {
+std::optional<CtcModelVariant> ctcModelVariant(std::string_view name) {
     for (std::size_t i = 0; i < variants.size(); ++i)
-        if (variants[i].rawValue == rawValue) return CtcModelVariant(i);
+        if (variants[i].rawValue == name) return CtcModelVariant(i);
     return std::nullopt;
 }
 
@@ -110,9 +110,9 @@ CtcModels CtcModels::downloadAndLoad(CtcModelVariant variant, const std::optiona
                                      const ProgressHandler& progressHandler) {
     const ModelHub::Request request = requestFor(variant, folder, progressHandler);
     const char* name = variantInfo(variant).displayName;
-    CtcModels models = ModelHub::loadWithRecovery(request, requiredFiles(), [&](const Path& release) {
-        logger().info(fmt::format("Loading CTC models ({}) from: {}", name, release.string()));
-        return open(release, variant, [&](double fraction, const char* next) {
+    CtcModels models = ModelHub::loadWithRecovery(request, requiredFiles(), [&](const Path& modelFolder) {
+        logger().info(fmt::format("Loading CTC models ({}) from: {}", name, modelFolder.string()));
+        return open(modelFolder, variant, [&](double fraction, const char* next) {
             // The first half was the download.
             if (progressHandler) progressHandler({0.5 + fraction / 2, downloadPhase::Compiling{next}});
         });
@@ -131,7 +131,8 @@ Path CtcModels::download(CtcModelVariant variant, const std::optional<Path>& fol
     }
     request.forceDownload = force;
     const Path downloaded = ModelHub::ensureFiles(request, requiredFiles());
-    const CtcModels opened = downloadAndLoad(variant, downloaded, progressHandler); // to check that they work
+    // Check that the models load. This only downloads them again if they are damaged.
+    const CtcModels opened = downloadAndLoad(variant, downloaded, progressHandler);
     logger().info(fmt::format("Successfully downloaded CTC models ({})", name));
     return *opened.directory;
 }

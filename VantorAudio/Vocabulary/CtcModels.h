@@ -22,13 +22,13 @@ struct CtcModelVariantInfo {
     Repo repo;
 };
 const CtcModelVariantInfo& variantInfo(CtcModelVariant variant);
-std::optional<CtcModelVariant> ctcModelVariant(std::string_view rawValue);
+std::optional<CtcModelVariant> ctcModelVariant(std::string_view name);
 
 /// The CTC networks, which compute the probability of each token in each frame, and their vocabulary. Used to
 /// find a user's terms in audio. Copies share the networks.
 ///
-/// `folder` is the folder of one variant. Downloads are stored under the name of the variant's repository, so
-/// functions that may download use only the parent of `folder`: for "models/mine", they use
+/// `folder` is the folder of one variant. Functions that may download ignore its name, because downloads are
+/// stored under the name of the variant's repository: instead of "models/mine", they use
 /// "models/parakeet-ctc-110m-coreml". Throws AsrModelsError, platform::JsonError and the errors of ModelHub.
 struct CtcModels {
     platform::MLModel melSpectrogram;

@@ -54,6 +54,7 @@ std::vector<int> CtcTokenizer::encodeTerm(const CustomVocabularyTerm& term) cons
 }
 
 std::vector<std::vector<int>> CtcTokenizer::encodeVariants(std::string_view text) const {
+    // The text may begin a new word, or continue one without a word boundary before it.
     std::vector<std::vector<int>> variants{encode(text)};
     if (std::vector<int> plain = encodeWithoutBoundary(text); plain != variants[0])
         variants.push_back(std::move(plain));

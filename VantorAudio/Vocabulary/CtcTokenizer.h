@@ -25,7 +25,7 @@ public:
     /// Returns the default folder of the CTC model with 110 million parameters.
     static platform::Path getCtcModelDirectory();
 
-    /// Encodes the text as separate words.
+    /// Encodes the text as if there were a space before it.
     std::vector<int> encode(std::string_view text) const { return tokenizer_->encode(text, true); }
     /// Encodes the text as if it continued the previous word, without a space.
     std::vector<int> encodeWithoutBoundary(std::string_view text) const {
@@ -36,8 +36,8 @@ public:
     /// Returns the spelling of a term that the model can search for: the term itself or, if the model lacks
     /// some of its letters ("Zoë"), the first alias without such letters. If there is none, returns the term.
     const std::string& encodableSpelling(const CustomVocabularyTerm& term) const;
-    /// Returns the tokens of the term's `encodableSpelling`. If no spelling can be encoded, logs a warning,
-    /// as the term can't be heard.
+    /// Returns the tokens of the term's `encodableSpelling`. If no spelling can be encoded, logs a warning
+    /// that the model won't detect the term.
     std::vector<int> encodeTerm(const CustomVocabularyTerm& term) const;
     /// Returns the results of `encode` and `encodeWithoutBoundary`, or only one of them if they are equal.
     std::vector<std::vector<int>> encodeVariants(std::string_view text) const;

@@ -21,9 +21,9 @@ bool endsWith(const Words& words, const Words& part) {
     return words.size() >= part.size() && std::equal(part.rbegin(), part.rend(), words.rbegin());
 }
 
-/// Returns the ranges of words whose sound must not count for the term, because they already are the term, or
-/// a shorter term with which it begins or ends. If "Acme" is a term, for example, "Acme Cloud" must not
-/// replace "clout" in "Acme clout" only because "Acme" is heard, too.
+/// Returns the words to leave out when the audio is searched for `term`. These already are `term`, or they
+/// are a shorter term with which it begins (before the replaced words) or ends (after them). For example, if
+/// "Acme" is a term, "Acme Cloud" must not replace "clout" in "Acme clout" only because "Acme" is heard.
 std::vector<IndexRange> protectedRanges(const std::string& term, IndexRange replaced,
                                         std::span<const TimedWord> words,
                                         const RecognizedVocabularySpans& recognized) {
@@ -35,7 +35,8 @@ std::vector<IndexRange> protectedRanges(const std::string& term, IndexRange repl
     for (const auto& [key, ranges] : recognized.byTerm) {
         const Words part = VocabularyText::words(key);
         const bool isShorter = part.size() < termWords.size();
-        // If the words to replace have the same beginning or end, the replacement keeps it.
+        // If `term` and the replaced words both begin with "Acme", this sound belongs to the replaced words.
+        // An earlier "Acme" then needn't be left out. The same applies to the end.
         const bool isBeginning = isShorter && beginsWith(termWords, part) && !beginsWith(originalWords, part);
         const bool isEnd = isShorter && endsWith(termWords, part) && !endsWith(originalWords, part);
         for (const IndexRange& range : ranges) {
@@ -93,6 +94,7 @@ bool preservesRecognizedSpans(const CTCMatchCandidate& candidate, const Recogniz
     const IndexRange replaced{candidate.spanIndices.front(), candidate.spanIndices.back() + 1};
     const std::string replacement = VocabularyText::lettersAndNumbers(VocabularyText::matchKey(
         VocabularyText::preservingPossessive(candidate.vocabTerm, candidate.originalPhrase)));
+    // The recognised spans are words that already are terms.
     return std::ranges::all_of(recognized.spans, [&](const IndexRange& span) {
         if (!span.overlaps(replaced)) return true;
         if (!replaced.contains(span)) return false;
@@ -101,8 +103,8 @@ bool preservesRecognizedSpans(const CTCMatchCandidate& candidate, const Recogniz
         for (int i = span.begin; i < span.end; ++i) letters += words[std::size_t(i)].word;
         letters = VocabularyText::lettersAndNumbers(VocabularyText::matchKey(letters));
         if (letters.empty()) return true;
-        // The recognised term must reappear in the same place: first, last or in the middle of the
-        // replacement.
+        // The recognised term must also be part of the replacement, and in the same place: at the beginning
+        // if the replaced words begin with this term, at the end if they end with it, or in the middle.
         for (std::size_t at = replacement.find(letters); at != replacement.npos;
              at = replacement.find(letters, at + 1)) {
             const bool remainsFirst = at == 0, remainsLast = at + letters.size() == replacement.size();
@@ -128,16 +130,19 @@ SearchWindow protectedSearchWindow(const CTCMatchCandidate& candidate, std::span
             // The words to replace already contain this very term. An empty window prevents the replacement.
             return {.frames = {window.frames.begin, window.frames.begin}};
         }
+        // Leave out neighbouring words that already are the term or a part of it.
         for (const IndexRange& range : protectedRanges(term, replaced, words, recognized)) {
             const double protectedStart = words[std::size_t(range.begin)].startTime,
                          protectedEnd = words[std::size_t(range.end - 1)].endTime;
             const double overlap = std::min(end, protectedEnd) - std::max(start, protectedStart);
             if (overlap > tolerance) continue; // no window could separate words spoken at the same time
-            const double pause = std::max(protectedStart - end, start - protectedEnd);
+            const double pause = std::max(protectedStart - end, start - protectedEnd); // one is negative
             const bool isAdjacent = range.end == replaced.begin || range.begin == replaced.end;
+            const bool isLater = range.begin >= replaced.end;
+            // The text would then contain, for example, "Acme Acme Cloud".
             if (isAdjacent && pause <= marginSeconds + tolerance) window.createsAdjacentDuplicate = true;
             // End the window where later protected words begin, or begin it where earlier ones end.
-            if (range.end > replaced.begin)
+            if (isLater)
                 window.frames.end = std::min(
                     window.frames.end, wholeFrames(std::floor((protectedStart + tolerance) / frameDuration)));
             else

@@ -23,9 +23,9 @@ bool preservesRecognizedSpans(const CTCMatchCandidate& candidate, const Recogniz
                               std::span<const TimedWord> words);
 
 /// The part of the audio in which a term must be heard to replace some words: the time of these words, with a
-/// margin. Neighbours that already are the term, or a shorter term with which it begins or ends, are left
-/// out. Otherwise, "Acme clout" could become "Acme Acme Cloud", because a part of "Acme Cloud" is heard in
-/// the first word.
+/// margin. The margin leaves out neighbouring words that already are the term, or a shorter term that is its
+/// beginning or end. For example, if "Acme" is a term, "Acme Cloud" can replace "clout" in "Acme clout" only
+/// if it is heard after the word "Acme". Otherwise, the text could become "Acme Acme Cloud".
 struct SearchWindow {
     IndexRange frames;
     bool createsAdjacentDuplicate = false; ///< the replacement would repeat a word next to it

@@ -16,7 +16,7 @@ struct Claim {
     std::string termKey = VocabularyText::matchKey(replacement.candidate.vocabTerm);
 
     /// Whether the term was heard only while the replaced words were spoken, not before or after them.
-    bool isHeardAtItsWords() const {
+    bool isTermHeardInReplacedWords() const {
         const auto &heard = replacement.result.acousticFrameRange,
                    &written = replacement.result.sourceFrameRange;
         return heard && written && written->contains(*heard);
@@ -52,11 +52,11 @@ std::vector<PendingReplacement> arbitratePendingReplacements(std::vector<Pending
         const auto sharesWord = [&](const Claim& other) { return claim.sharesWord(other); };
         const auto isSameSound = [&](const Claim& other) { return claim.isSameSound(other); };
         if (std::ranges::any_of(accepted, sharesWord)) continue;
-        // Two claims may insert the same term for the same sound. The one that replaces the words spoken at
-        // that time wins.
-        if (claim.isHeardAtItsWords())
+        // Several claims may insert the same term for the same sound. Those that replace the words spoken at
+        // that time stay. If there are none, only the first claim stays.
+        if (claim.isTermHeardInReplacedWords())
             std::erase_if(accepted, [&](const Claim& other) {
-                return !other.isHeardAtItsWords() && isSameSound(other);
+                return !other.isTermHeardInReplacedWords() && isSameSound(other);
             });
         else if (std::ranges::any_of(accepted, isSameSound))
             continue;

@@ -9,11 +9,12 @@ namespace vantor::Rescoring {
 
 /// A term that fits the audio better than the words it would replace.
 struct PendingReplacement {
-    std::optional<int> candidateID;
+    std::optional<int> candidateID; ///< see CandidateEvidence; unset if nobody collects evidence
     CTCMatchCandidate candidate;
     CTCMatchResult result;
 };
-/// Selects the replacements to apply. No word is replaced twice. A term that was heard once is inserted once.
+/// Selects the replacements to apply. No word is replaced twice, and a term that was said once isn't inserted
+/// twice.
 std::vector<PendingReplacement> arbitratePendingReplacements(std::vector<PendingReplacement> pending);
 
 } // namespace vantor::Rescoring

@@ -53,7 +53,7 @@ RescoringPass::RescoringPass(const VocabularyRescorer& rescorer, std::span<const
     for (const TimedWord& word : words) {
         normalized.push_back(VocabularyText::normalizeForSimilarity(word.word));
         keys.push_back(VocabularyText::matchKey(word.word));
-        partsOfWord_.push_back(std::max(1, countParts(normalized.back())));
+        hyphenatedParts_.push_back(std::max(1, countParts(normalized.back())));
     }
     phrases_.resize(maxSpan);
     for (std::size_t length = 1; length <= phrases_.size(); ++length)
@@ -97,6 +97,7 @@ RescoringPass::FormMatch RescoringPass::mostSimilar(const Forms& forms, FormKind
 }
 
 bool RescoringPass::isAlreadyTerm(const Term& term, const Phrase& phrase) const {
+    // Compares keys, because normalised text lacks typographic apostrophes: "Acme’s" becomes "acmes".
     const bool isThisTerm = VocabularyText::isCanonicalMatch(phrase.key, term.canonicalKey);
     const bool isOtherTerm =
         rescorer_.isVocabulary(phrase.normalized) && !VocabularyText::contains(term.forms, phrase.normalized);
@@ -104,7 +105,7 @@ bool RescoringPass::isAlreadyTerm(const Term& term, const Phrase& phrase) const 
 }
 
 std::optional<float> RescoringPass::requiredSimilarity(const Term& term, int first, int length) const {
-    const std::string& word = phrase(first).normalized;
+    const std::string& word = wordAt(first).normalized;
     if (length == 1) {
         if (Rescoring::isStopword(word) && !VocabularyText::contains(term.forms, word)) return std::nullopt;
         return Rescoring::isMuchShorter(word, term.entry.text)
@@ -112,9 +113,9 @@ std::optional<float> RescoringPass::requiredSimilarity(const Term& term, int fir
                    : term.minSimilarity;
     }
     float required = std::max(term.minSimilarity, constants::multiWordSimilarity);
-    // Terms of several words often contain words such as "new", which therefore don't count here.
+    // Very common words require more similarity, except words such as "new", which are often part of terms.
     for (int i = first; i < first + length; ++i)
-        if (Rescoring::isStopwordInPhrase(phrase(i).normalized))
+        if (Rescoring::isStopwordEvenInPhrase(wordAt(i).normalized))
             required = std::max(required, constants::stopwordSpanSimilarity);
     return required;
 }
@@ -128,29 +129,29 @@ void RescoringPass::proposeByTerm() {
         for (const auto& form : term->forms)
             if (form.wordCount > 1) phraseLengths.push_back(form.wordCount);
         if (!phraseLengths.empty()) {
-            // If all of these forms are too long, the term isn't proposed in a form of one word either.
+            // Skips the whole term if all of these forms are too long, even if another has only one word.
             if (std::ranges::min(phraseLengths) > maxSpan) continue;
             proposeForPhrases(*term, phraseLengths);
         }
         proposeForSingleWords(*term);
     }
-    if (rescorer_.usesSpotterRescue()) proposeDetectedTerms();
+    if (rescorer_.searchesAudioForTerms()) proposeDetectedTerms();
 }
 
 void RescoringPass::proposeForPhrases(const Term& term, std::span<const int> phraseLengths) {
     const int minWords = std::ranges::min(phraseLengths);
     // The recogniser may have written one of the term's words as two.
     const int maxWords = std::min(std::ranges::max(phraseLengths) + 1, maxSpan);
-    // A few hyphenated words may stand for a phrase of more words, if both have the same number of parts.
+    // The transcript's "well-known name" may be the term "well known name": fewer words, but as many parts.
     std::set<int> partsOfTerm;
     for (const auto& form : term.forms)
         if (form.wordCount > 1) partsOfTerm.insert(countParts(form.normalized));
-    const bool hasHyphens = std::ranges::any_of(partsOfWord_, [](int count) { return count > 1; });
+    const bool hasHyphens = std::ranges::any_of(hyphenatedParts_, [](int count) { return count > 1; });
     for (int length = hasHyphens ? 1 : minWords; length <= maxWords; ++length)
         for (int first = 0; first + length <= wordCount(); ++first) {
             if (length < minWords) {
                 int parts = 0;
-                for (int i = first; i < first + length; ++i) parts += partsOfWord_[std::size_t(i)];
+                for (int i = first; i < first + length; ++i) parts += hyphenatedParts_[std::size_t(i)];
                 if (!partsOfTerm.contains(parts)) continue;
             }
             const Phrase& words = phrase(first, length);
@@ -167,18 +168,18 @@ void RescoringPass::proposeForSingleWords(const Term& term) {
     if (std::ranges::none_of(term.forms, [](const auto& form) { return form.wordCount == 1; })) return;
     std::vector<FormMatch> singleWordMatches;
     for (int i = 0; i < wordCount(); ++i)
-        singleWordMatches.push_back(mostSimilar(term.forms, FormKind::oneWord, phrase(i).letters));
+        singleWordMatches.push_back(mostSimilar(term.forms, FormKind::oneWord, wordAt(i).letters));
     // Returns whether the words after the first may be the rest of the term. A word that nearly is the term
     // itself (a similarity of 0.9) isn't the rest of it.
     const auto mayContinueTerm = [&](int first, int length) {
         if (first + length > wordCount()) return false;
         for (int i = first + 1; i < first + length; ++i)
-            if (phrase(i).normalized.empty() || singleWordMatches[std::size_t(i)].similarity >= 0.9f)
+            if (wordAt(i).normalized.empty() || singleWordMatches[std::size_t(i)].similarity >= 0.9f)
                 return false;
         return true;
     };
     for (int first = 0; first < wordCount(); ++first) {
-        const Phrase& word = phrase(first);
+        const Phrase& word = wordAt(first);
         if (word.normalized.empty() || isAlreadyTerm(term, word)) continue;
         FormMatch best = singleWordMatches[std::size_t(first)];
         int length = 1;
@@ -187,7 +188,7 @@ void RescoringPass::proposeForSingleWords(const Term& term) {
         // if it has at least 8.
         for (const auto& [count, minCharacters] : {std::pair(2, 4), std::pair(3, 8)}) {
             if (first + count > wordCount()) break;
-            letters += phrase(first + count - 1).letters;
+            letters += wordAt(first + count - 1).letters;
             if (term.characterCount < minCharacters || !mayContinueTerm(first, count)) continue;
             FormMatch joined = mostSimilar(term.forms, FormKind::oneWord, letters);
             if (joined.similarity <= best.similarity) continue;
@@ -195,16 +196,16 @@ void RescoringPass::proposeForSingleWords(const Term& term) {
             length = count;
         }
         const auto required = requiredSimilarity(term, first, length);
-        // The origin says that the term is a single word. It may replace several.
+        // "SingleWord" refers to the term, which may replace several words.
         if (required && best.similarity >= *required)
             addProposal(CandidateOrigin::termCentricSingleWord, term, {first, first + length}, best);
     }
 }
 
 void RescoringPass::proposeDetectedTerms() {
-    // A word that is far longer than the term contains more than the term. So may any word of a language that
-    // is written without spaces. Replacing the word would delete the rest.
-    const auto containsMoreThan = [](const Phrase& word, const Term& term) {
+    // Whether a word may contain more than the term, so that replacing it would delete text. This is so if
+    // the word is far longer, or from a language that is written without spaces.
+    const auto mayContainMoreThan = [](const Phrase& word, const Term& term) {
         constexpr int maxLengthRatio = 3;
         return int(word.letters.size()) > maxLengthRatio * term.characterCount ||
                std::ranges::any_of(word.letters, platform::codepoints::isWrittenWithoutSpaces);
@@ -218,13 +219,14 @@ void RescoringPass::proposeDetectedTerms() {
         if (words.normalized.empty() || isAlreadyTerm(*term, words) ||
             rescorer_.isVocabulary(words.normalized))
             continue;
-        bool areAllCommon = true, wouldLoseText = false;
+        bool areAllCommon = true, mayLoseText = false;
         for (int i = span.begin; i < span.end; ++i) {
-            areAllCommon &= Rescoring::isStopword(phrase(i).normalized);
-            wouldLoseText |= containsMoreThan(phrase(i), *term);
+            areAllCommon &= Rescoring::isStopword(wordAt(i).normalized);
+            mayLoseText |= mayContainMoreThan(wordAt(i), *term);
         }
-        if (areAllCommon || wouldLoseText) continue;
+        if (areAllCommon || mayLoseText) continue;
         const FormMatch best = mostSimilar(term->forms, FormKind::any, words.letters);
+        // How similar the words must be to a term that is heard in their place ("spotter rescue").
         const auto& config = rescorer_.config();
         const float required = std::max(entry->minSimilarity.value_or(0),
                                         length == 1 ? config.spotterRescueMinSimilarity
@@ -234,18 +236,19 @@ void RescoringPass::proposeDetectedTerms() {
 }
 
 void RescoringPass::proposeByWord() {
-    // Terms may have minimum similarities of their own. The search must go down to the lowest of them.
+    // Terms may have minimum similarities of their own. A search in a BKTree must go down to the lowest of
+    // them, `searchFloor`. Each match is then held against its own term's minimum.
     float searchFloor = comparison_.minSimilarity;
     for (const CustomVocabularyTerm& term : rescorer_.vocabulary().terms)
         searchFloor = std::min(searchFloor, term.minSimilarity.value_or(searchFloor));
     for (int first = 0; first < wordCount(); ++first) {
         platform::checkCancellation();
-        const std::string& word = phrase(first).normalized;
+        const std::string& word = wordAt(first).normalized;
         if (word.empty()) continue;
         std::vector<std::string> adjacent;
         for (int i = first + 1; i < std::min(first + maxSpan, wordCount()); ++i) {
-            if (phrase(i).normalized.empty()) break;
-            adjacent.push_back(phrase(i).normalized);
+            if (wordAt(i).normalized.empty()) break;
+            adjacent.push_back(wordAt(i).normalized);
         }
         for (const auto& match :
              rescorer_.findCandidateTermsForWord(word, adjacent, comparison_.minSimilarity, searchFloor)) {
@@ -264,7 +267,7 @@ void RescoringPass::addProposal(CandidateOrigin origin, const Term& term, IndexR
     Rescoring::CTCMatchCandidate candidate{.origin = origin,
                                            .vocabTerm = term.entry.text,
                                            .matchedAlias = match.alias,
-                                           .spokenTerm = rescorer_.encodableSpelling(term.entry),
+                                           .searchedSpelling = rescorer_.encodableSpelling(term.entry),
                                            .vocabTokens = {term.tokens.begin(), term.tokens.end()},
                                            .similarity = match.similarity,
                                            .tokenRange = tokenRange(span, words_),
@@ -297,8 +300,8 @@ RescoreOutput RescoringPass::finalizeReplacements() {
         const auto first = texts.begin() + candidate.spanIndices.front();
         const std::span replaced(first, candidate.spanIndices.size());
         std::string text = VocabularyText::preservingBoundaryPunctuation(result.replacement, replaced);
-        std::ranges::fill(replaced, "");
-        *first = std::move(text);
+        std::ranges::fill(replaced, ""); // `joinedWords` skips empty words
+        *first = std::move(text);        // stands for all replaced words
         output.replacements.push_back({.originalWord = candidate.originalPhrase,
                                        .originalScore = result.originalScore,
                                        .replacementWord = result.replacement,
@@ -307,7 +310,7 @@ RescoreOutput RescoringPass::finalizeReplacements() {
                                        .reason = result.reason});
         if (id) appliedIDs.insert(*id);
     }
-    if (evidence_) evidence_->reconcile(appliedIDs);
+    if (evidence_) evidence_->markSupersededExcept(appliedIDs);
     output.text = VocabularyText::joinedWords(texts);
     output.wasModified = !output.replacements.empty();
     return output;

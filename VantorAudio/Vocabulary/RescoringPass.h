@@ -33,7 +33,7 @@ private:
     /// Consecutive words of the transcript, with the values for comparing them with terms.
     struct Phrase {
         std::string normalized; ///< by `normalizeForSimilarity`
-        std::string key;        ///< by `matchKey`
+        std::string key;        ///< by `matchKey`, which makes typographic apostrophes plain
         std::u32string letters; ///< the `characterCodes` of `normalized`
     };
     /// A term with the values that every step needs.
@@ -57,9 +57,10 @@ private:
     static FormMatch mostSimilar(const Forms& forms, FormKind kind, std::u32string_view letters);
 
     int wordCount() const { return int(words_.size()); }
-    const Phrase& phrase(int first, int length = 1) const {
+    const Phrase& phrase(int first, int length) const {
         return phrases_[std::size_t(length - 1)][std::size_t(first)];
     }
+    const Phrase& wordAt(int index) const { return phrase(index, 1); }
     /// Returns whether the words already are this term, or another one of the vocabulary.
     bool isAlreadyTerm(const Term& term, const Phrase& phrase) const;
     /// Returns the minimum similarity for a replacement of the words, or nothing for a word that must stay.
@@ -67,7 +68,8 @@ private:
 
     /// Looks for words that resemble each term, and for terms that are heard, even if they resemble no word.
     void proposeByTerm();
-    /// Proposes a term for phrases like its forms of several words. `phraseLengths` are their word counts.
+    /// Compares the term's forms (itself and its aliases) that have several words with phrases, and proposes
+    /// the term in place of similar ones. `phraseLengths` are the word counts of these forms.
     void proposeForPhrases(const Term& term, std::span<const int> phraseLengths);
     void proposeForSingleWords(const Term& term); ///< for words that resemble a form of one word
     void proposeDetectedTerms();                  ///< terms that are heard in the audio
@@ -82,7 +84,7 @@ private:
     Rescoring::CandidateEvidenceCollector* const evidence_;
     const Rescoring::RecognizedVocabularySpans recognizedTerms_;
     std::vector<std::vector<Phrase>> phrases_; ///< by number of words minus 1, then by first word
-    std::vector<int> partsOfWord_; ///< how many hyphenated parts each word has: 2 for "well-known"
+    std::vector<int> hyphenatedParts_; ///< how many hyphenated parts each word has: 2 for "well-known"
     std::vector<Rescoring::CTCMatchCandidate> proposals_;
 };
 

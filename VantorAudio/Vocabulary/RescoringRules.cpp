@@ -14,8 +14,8 @@ namespace {
 
 using Words = std::set<std::string_view>;
 
-/// For the words of a phrase.
-const Words multiWordStopwords{
+/// Words that count as stopwords anywhere, even as part of a phrase.
+const Words stopwordsEvenInPhrases{
     "a",    "an",   "the",   "some",  "any", "no",    "every", "each",  "all",   "and",    "or",      "but",
     "so",   "if",   "then",  "than",  "as",  "in",    "on",    "at",    "to",    "for",    "of",      "with",
     "by",   "from", "up",    "down",  "out", "about", "into",  "over",  "after", "before", "between", "under",
@@ -23,7 +23,7 @@ const Words multiWordStopwords{
     "does", "did",  "will",  "would", "can", "could", "i",     "you",   "he",    "she",    "it",      "we",
     "they", "me",   "him",   "her",   "us",  "them",  "my",    "your",  "his",   "its",    "our",     "their",
     "this", "that", "these", "those", "who", "what",  "which", "where", "when",  "how",    "why"};
-/// Only for single words, because they are often part of terms of several words.
+/// Words that only count as stopwords on their own, because phrases with them are often terms ("New York").
 const Words otherStopwords{"go",    "goes", "went",  "come",    "comes", "came",  "get",  "got",
                            "take",  "took", "make",  "made",    "say",   "said",  "see",  "saw",
                            "know",  "knew", "think", "thought", "just",  "also",  "only", "even",
@@ -49,8 +49,10 @@ bool holdsForTermOrAlias(const CTCMatchCandidate& candidate, const Comparison& c
 
 } // namespace
 
-bool isStopwordInPhrase(std::string_view word) { return multiWordStopwords.contains(word); }
-bool isStopword(std::string_view word) { return isStopwordInPhrase(word) || otherStopwords.contains(word); }
+bool isStopwordEvenInPhrase(std::string_view word) { return stopwordsEvenInPhrases.contains(word); }
+bool isStopword(std::string_view word) {
+    return isStopwordEvenInPhrase(word) || otherStopwords.contains(word);
+}
 
 bool isMuchShorter(std::string_view word, std::string_view term) {
     const auto length = platform::text::characterCount(word);
@@ -59,13 +61,14 @@ bool isMuchShorter(std::string_view word, std::string_view term) {
 }
 
 bool isCloseSpelling(const CTCMatchCandidate& candidate) {
-    // The candidate's own similarity is that of the words with their possessive endings.
+    // Compares the words with their possessive endings (`similarity`), then without.
     return candidate.similarity >= constants::closeSpellingSimilarity ||
            holdsForTermOrAlias(candidate, [](const std::string& words, const std::string& term) {
                return VocabularyText::stringSimilarity(words, term) >= constants::closeSpellingSimilarity;
            });
 }
 
+/// A repetition such as "Acme Acme" is plausible if the transcript nearly has it ("Acme Acne").
 bool isTextSupportedRepetition(const CTCMatchCandidate& candidate) {
     return candidate.similarity == 1 ||
            holdsForTermOrAlias(candidate, [](const std::string& words, const std::string& term) {

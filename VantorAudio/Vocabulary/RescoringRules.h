@@ -10,16 +10,17 @@ namespace vantor::Rescoring {
 
 /// Returns whether a word is very common, such as "the" or "new".
 bool isStopword(std::string_view normalizedWord);
-/// The same for a word of a phrase. Leaves out words that are often part of terms, such as "new".
-bool isStopwordInPhrase(std::string_view normalizedWord);
+/// Returns whether a word also counts as very common within a phrase. "New" doesn't, for example, because it
+/// is part of many terms, such as "New York".
+bool isStopwordEvenInPhrase(std::string_view normalizedWord);
 
 /// Returns whether a word is short, and so much shorter than the term that it can't be the whole term.
 bool isMuchShorter(std::string_view normalizedWord, std::string_view vocabTerm);
 
 /// Returns whether the words are spelled much like the term, ignoring possessives.
 bool isCloseSpelling(const CTCMatchCandidate& candidate);
-/// Returns whether a replacement may repeat a term that stands next to it. For this, the transcript's text
-/// must support the term: the words to replace differ from it in at most one character.
+/// Returns whether a repetition such as "Acme Acme" is plausible, because the text nearly has it: the words
+/// to replace differ from the term or its alias in at most one character, ignoring possessives.
 bool isTextSupportedRepetition(const CTCMatchCandidate& candidate);
 
 } // namespace vantor::Rescoring

@@ -41,8 +41,8 @@ enum class CandidateOrigin {
     termCentricMultiWord,  ///< looks for words similar to each term of several words
     spotterRescue          ///< finds terms in the audio, even if the transcript has no similar words
 };
-/// What the toolkit itself decides about a proposed term: whether to put it into the transcript and, if not,
-/// why. This is called "legacy" because callers may use the same evidence to decide differently.
+/// What the rescorer itself decides about a proposed term: whether to put it into the transcript and, if not,
+/// why. It is called "legacy" because callers may make another decision, based on the evidence.
 enum class LegacyApplicationOutcome {
     applied,
     rejectedByComparison, ///< the transcript's words fit the audio better
@@ -70,7 +70,7 @@ struct CandidateEvidence {
     std::optional<IndexRange> baseTextUTF8Range; ///< position of `basePhrase` in the text, in bytes
     std::optional<double> startTime, endTime;    ///< seconds
     bool comparisonPassed = false;               ///< whether the term fits the audio better than `basePhrase`
-    LegacyApplicationOutcome legacyOutcome{};    ///< what the toolkit itself decides
+    LegacyApplicationOutcome legacyOutcome{};    ///< the rescorer's decision; callers may make another
     std::string reason;
     bool operator==(const CandidateEvidence&) const = default;
 };
@@ -99,8 +99,8 @@ struct CTCMatchCandidate {
     std::string originalPhrase = {};         ///< the transcript's words
     std::string vocabTerm = {};              ///< the term as the user wrote it
     std::optional<std::string> matchedAlias; ///< the term's alias that resembles the words, if any
-    std::string spokenTerm = {};             ///< what to search the audio for: the term or one of its aliases
-    std::vector<int> vocabTokens;            ///< tokens of `spokenTerm`
+    std::string searchedSpelling = {};       ///< what to search the audio for: the term or one of its aliases
+    std::vector<int> vocabTokens;            ///< tokens of `searchedSpelling`
     float similarity = 0;
     std::vector<int> spanIndices = {}; ///< indices of the words, ascending
     std::optional<IndexRange> tokenRange;
@@ -115,8 +115,10 @@ struct CTCMatchResult {
     bool comparisonWasPerformed = false;
     float originalScore = 0;     ///< of the transcript's words
     float boostedVocabScore = 0; ///< of the term, including the bias towards terms
-    /// Both scores without the bias, and the bias itself, for CandidateEvidence. Only set if finite.
-    std::optional<float> rawVocabularyCTCScore = {}, rawOriginalCTCScore = {}, effectiveBoost = {};
+    /// The scores for CandidateEvidence, which only contains finite numbers.
+    std::optional<float> rawVocabularyCTCScore = {}; ///< of the term, without the bias
+    std::optional<float> rawOriginalCTCScore = {};   ///< `originalScore`
+    std::optional<float> effectiveBoost = {};        ///< the bias
     std::string replacement = {};
     std::string reason = {};
     std::optional<IndexRange> acousticFrameRange = {}; ///< frames in which the term was heard

@@ -59,8 +59,9 @@ CtcKeywordSpotter spotterOf(const CtcModels& models) {
 } // namespace
 
 const VocabularyRescorer::Config& VocabularyBoostingSession::itnDefaultConfig() {
-    // Unlike in the standard settings, it isn't enough that a term was heard: the words must also resemble it
-    // somewhat to be replaced.
+    // Despite the name, these settings don't concern inverse text normalisation (ITN). They differ from the
+    // standard settings in two ways: a term doesn't replace words only because it was heard, but the words
+    // must also resemble it. And a term keeps its bias even if the recogniser was certain of the words.
     static const VocabularyRescorer::Config instance{
         .shortTermCbwTaperPivot = ContextBiasingConstants::defaultShortTermCbwTaperPivot(),
         .shortTermCbwTaperExponent = ContextBiasingConstants::defaultShortTermCbwTaperExponent(),
@@ -79,7 +80,7 @@ VocabularyBoostingSession::VocabularyBoostingSession(CustomVocabularyContext voc
       rescorer_(VocabularyRescorer::create(spotterOf(models),
                                            withCtcTokens(std::move(vocabulary), folderOf(models)), config,
                                            folderOf(models))),
-      vocabSizeConfig_(ContextBiasingConstants::rescorerConfig(rescorer_.vocabulary().terms.size())) {}
+      defaultThresholds_(ContextBiasingConstants::rescorerConfig(rescorer_.vocabulary().terms.size())) {}
 
 VocabularyBoostingSession::VocabularyBoostingSession(CustomVocabularyContext vocabulary,
                                                      const CtcModels& models)
@@ -88,7 +89,7 @@ VocabularyBoostingSession::VocabularyBoostingSession(CustomVocabularyContext voc
 
 float VocabularyBoostingSession::minSimilarity() const {
     return std::max(vocabulary().minSimilarity,
-                    thresholds_.minSimilarity.value_or(vocabSizeConfig_.minSimilarity));
+                    thresholds_.minSimilarity.value_or(defaultThresholds_.minSimilarity));
 }
 
 std::optional<RescoreOutput> VocabularyBoostingSession::rescore(const std::string& text,
@@ -109,7 +110,7 @@ std::optional<RescoreOutput> VocabularyBoostingSession::rescore(const std::strin
         logger().debug("Vocabulary rescoring skipped: no log probs from CTC");
         return std::nullopt;
     }
-    const float contextBiasingWeight = thresholds_.cbw.value_or(vocabSizeConfig_.cbw);
+    const float contextBiasingWeight = thresholds_.cbw.value_or(defaultThresholds_.cbw);
     RescoreOutput output = rescorer_.ctcTokenRescore(text, tokenTimings,
                                                      {.logProbs = spotted.logProbs,
                                                       .frameDuration = spotted.frameDuration,

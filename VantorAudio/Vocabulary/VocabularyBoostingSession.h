@@ -26,7 +26,7 @@ public:
 
         /// By default, `cbw` is 4.5, and `minSimilarity` depends on the number of terms.
         std::optional<float> cbw = {};           ///< context biasing weight, added to terms' scores
-        std::optional<float> minSimilarity = {}; ///< the vocabulary's own minimum applies, too
+        std::optional<float> minSimilarity = {}; ///< the vocabulary's own applies if it is greater
         double marginSeconds = 0.5;              ///< how far a term may be from the replaced words
         float detectionMinScore = defaultDetectionMinScore; ///< lowest score of a term that counts as heard
         bool operator==(const Thresholds&) const = default;
@@ -46,7 +46,7 @@ public:
     const Thresholds& thresholds() const { return thresholds_; }
 
     /// Takes a text, its token times and its 16 kHz mono audio, all with the same start. Returns nothing if
-    /// no term was applied or heard, or if rescoring failed, which is logged. Throws only
+    /// no word was replaced and no term heard, or if rescoring failed, which is logged. Throws only
     /// platform::CancellationError.
     std::optional<RescoreOutput> rescore(const std::string& text, std::span<const TokenTiming> tokenTimings,
                                          std::span<const float> audioSamples) const;
@@ -62,7 +62,7 @@ private:
 
     Thresholds thresholds_;
     VocabularyRescorer rescorer_;
-    ContextBiasingConstants::VocabSizeConfig vocabSizeConfig_;
+    ContextBiasingConstants::VocabSizeConfig defaultThresholds_; ///< for what `thresholds_` leaves unset
 };
 
 } // namespace vantor

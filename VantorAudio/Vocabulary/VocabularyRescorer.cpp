@@ -43,9 +43,10 @@ const VocabularyRescorer::Config& VocabularyRescorer::Config::standard() {
     return instance;
 }
 
-/// "Cbw" is the context biasing weight, which favours terms.
+/// "Cbw" is the context biasing weight, which favours terms. It "tapers" (shrinks) for terms with fewer
+/// tokens than the "pivot".
 float VocabularyRescorer::Config::adaptiveCbw(float baseCbw, int tokenCount) const {
-    if (!useAdaptiveThresholds) return baseCbw;
+    if (!useAdaptiveThresholds) return baseCbw; // despite its name, this setting is about the weight
     if (shortTermCbwTaperPivot > 1 && tokenCount < shortTermCbwTaperPivot)
         return baseCbw * std::pow(float(std::max(tokenCount, 1)) / float(shortTermCbwTaperPivot),
                                   shortTermCbwTaperExponent);
@@ -107,7 +108,7 @@ VocabularyRescorer::ctcTokenEvaluateCandidates(const std::string& transcript,
     if (!words.empty() && !comparison.logProbs.empty() && comparison.frameDuration > 0) {
         RescoringPass pass(*this, words, comparison, &evidence);
         pass.propose(search_);
-        pass.finalizeReplacements(); // completes the evidence
+        pass.finalizeReplacements(); // adds all proposals to `evidence`
     }
     return std::move(evidence).output();
 }
@@ -115,7 +116,7 @@ VocabularyRescorer::ctcTokenEvaluateCandidates(const std::string& transcript,
 bool VocabularyRescorer::hasCTCRescoringCandidates(std::span<const TokenTiming> tokenTimings,
                                                    float minSimilarity) const {
     if (vocabulary_.terms.empty() || tokenTimings.empty()) return false;
-    if (search_ == Search::byTerm && usesSpotterRescue()) return true; // only the audio can tell
+    if (search_ == Search::byTerm && searchesAudioForTerms()) return true; // the audio may contain any term
     const std::vector<TimedWord> words = Rescoring::buildWordTimings(tokenTimings);
     RescoringPass pass(*this, words, {.minSimilarity = minSimilarity});
     pass.propose(search_);

@@ -30,9 +30,9 @@ namespace vantor {
 class VocabularyRescorer {
 public:
     struct Config {
-        /// Whether a term's bias (cbw) depends on its number of tokens. It is greater for terms with more
-        /// than `referenceTokenCount` tokens, and smaller for terms with fewer than `shortTermCbwTaperPivot`.
-        /// The greater the exponent, the faster it shrinks. A pivot of 1 has no effect.
+        /// Whether the context biasing weight (cbw) depends on a term's number of tokens. Despite the name,
+        /// no threshold is involved. Terms with more tokens than `referenceTokenCount` get a greater weight.
+        /// Terms with fewer tokens than the "pivot" get a smaller one: cbw * (tokens / pivot) ^ exponent.
         bool useAdaptiveThresholds = ContextBiasingConstants::defaultUseAdaptiveThresholds;
         int referenceTokenCount = ContextBiasingConstants::defaultReferenceTokenCount;
         std::int64_t shortTermCbwTaperPivot = 1;
@@ -42,8 +42,8 @@ public:
         float spotterRescueMinSimilarity = 0;
         float spotterRescueMultiWordMinSimilarity = 0;
         bool spotterRescueEnabled = true;
-        /// Whether a term gets no bias if the recogniser was certain of the words to replace. If they look
-        /// much like the term, it gets the bias even so.
+        /// Whether a term loses its bias if the recogniser was certain of the words to replace, unless these
+        /// look much like the term.
         bool confidentWordBiasGate = true;
 
         /// Returns the context biasing weight for a term with `tokenCount` tokens. `baseCbw` is the weight
@@ -77,7 +77,7 @@ public:
         double frameDuration = 0; ///< seconds
         float cbw = 0;            ///< context biasing weight, which is added to a term's score
         double marginSeconds = 0; ///< how far a term may be from the replaced words
-        float minSimilarity = 0;  ///< of words to terms that have no minimum of their own
+        float minSimilarity = 0;  ///< how much words must resemble a term without a minimum of its own
     };
     /// Returns the transcript with terms in place of misheard words.
     RescoreOutput ctcTokenRescore(const std::string& transcript, std::span<const TokenTiming> tokenTimings,
@@ -91,8 +91,8 @@ public:
 
     // The rest of the public part serves the individual steps, such as RescoringPass.
 
-    /// Returns whether a term that is heard may replace words that don't look like it.
-    bool usesSpotterRescue() const {
+    /// Returns whether a term that is heard may replace words that don't look like it ("spotter rescue").
+    bool searchesAudioForTerms() const {
         return config_.spotterRescueEnabled &&
                vocabulary_.terms.size() <= ContextBiasingConstants::largeVocabThreshold;
     }
@@ -107,25 +107,27 @@ public:
 
     /// How well some words match the audio near their place.
     struct PhraseScore {
-        float score = -std::numeric_limits<float>::infinity();    ///< mean log probability per token
-        float gapToBest = std::numeric_limits<float>::infinity(); ///< to the best possible score in `frames`
+        float score = -std::numeric_limits<float>::infinity(); ///< mean log probability per token
+        /// How far the score is below that of the tokens that the model finds most likely in `frames`.
+        float gapToLikeliestTokens = std::numeric_limits<float>::infinity();
         IndexRange frames;
     };
     PhraseScore scorePhrase(const std::string& phrase, double startTime, double endTime,
                             const Comparison& comparison) const;
-    /// The same as CtcTokenizer::encodableSpelling.
+    /// Returns the term or, if the CTC model lacks some of its letters, an alias. See CtcTokenizer.
     const std::string& encodableSpelling(const CustomVocabularyTerm& term) const {
         return ctcTokenizer_.encodableSpelling(term);
     }
 
+    /// A term whose spelling resembles some words of the transcript.
     struct CandidateMatch {
         CustomVocabularyTerm term;
         float similarity = 0;
         int spanLength = 1; ///< words
     };
-    /// Returns the terms that resemble a word, alone or together with up to three adjacent words after it.
-    /// The most similar term comes first. All words are normalised. `minSimilarity` applies to terms that
-    /// have no minimum of their own. `searchFloor` is the lowest minimum of any term; a BKTree needs it.
+    /// Returns the terms that resemble a word, or the phrase of this word and up to three words after it. The
+    /// most similar term comes first. All words are normalised. `minSimilarity` applies to terms that have no
+    /// minimum of their own. `searchFloor` is the lowest minimum of any term; a BKTree needs it.
     std::vector<CandidateMatch> findCandidateTermsForWord(std::string_view normalizedWord,
                                                           std::span<const std::string> adjacentNormalized,
                                                           float minSimilarity, float searchFloor) const;

@@ -43,13 +43,13 @@ bool isLowercase(std::string_view character) {
 
 using Punctuation = std::span<const std::string_view>;
 std::string joined(Punctuation marks) { return text::joined(std::vector(marks.begin(), marks.end()), ""); }
-/// Returns what a text lacks of the punctuation that should follow it: the "," of ")," for "Acme (UK)".
+/// Returns the marks that a text lacks at its end. To end with "),", the text "Acme (UK)" lacks only the ",".
 std::string missingAtEnd(const std::string& text, Punctuation closing) {
     std::size_t presentMarks = closing.size();
     while (!text.ends_with(joined(closing.first(presentMarks)))) --presentMarks;
     return joined(closing.subspan(presentMarks));
 }
-/// Returns what a text lacks of the punctuation that should precede it.
+/// Returns the marks that a text lacks at its beginning.
 std::string missingAtBeginning(const std::string& text, Punctuation opening) {
     std::size_t missingMarks = 0;
     while (!text.starts_with(joined(opening.subspan(missingMarks)))) ++missingMarks;
@@ -169,8 +169,9 @@ std::string preservingPossessive(std::string_view replacement, std::string_view 
     const int endingLength = isSingular ? 2 : 1; // "'s" or only the apostrophe
     const std::string words = matchKey(text::droppingLast(trimmed, endingLength));
     if (const std::size_t lastSpace = words.rfind(' '); lastSpace != words.npos) {
-        // The possessive ending belongs to the last word. A term that only resembles the words before it gets
-        // no ending.
+        // The possessive ending belongs to the last word: in "acme cloud's", to "cloud". If "Acme" replaces
+        // these words, the term resembles "acme" more than "acme cloud". So it doesn't stand for the last
+        // word, and gets no ending.
         const std::string termLetters = lettersAndNumbers(term);
         const std::string_view otherWords = std::string_view(words).substr(0, lastSpace);
         const float similarityToAll = stringSimilarity(lettersAndNumbers(words), termLetters),
@@ -200,8 +201,9 @@ std::string preservingBoundaryPunctuation(std::string_view replacement,
     const auto isClosing = [](std::string_view character) { return isIn(closingPunctuation, character); };
     const auto openingEnd = std::ranges::find_if_not(firstWord, isOpening);
     const auto closingBegin = std::find_if_not(lastWord.rbegin(), lastWord.rend(), isClosing).base();
-    const bool isPunctuationAlone = openingEnd == firstWord.end() || closingBegin == lastWord.begin();
-    if (isPunctuationAlone) return result;
+    const bool isFirstWordPunctuation = openingEnd == firstWord.end(),
+               isLastWordPunctuation = closingBegin == lastWord.begin();
+    if (isFirstWordPunctuation || isLastWordPunctuation) return result;
     result += missingAtEnd(result, {closingBegin, lastWord.end()});
     return missingAtBeginning(result, {firstWord.begin(), openingEnd}) + result;
 }

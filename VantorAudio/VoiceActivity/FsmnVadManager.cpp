@@ -75,8 +75,8 @@ std::vector<float> FsmnVadManager::silenceProbabilities(std::span<const float> a
         if (next <= start) throw ASRError::processingFailed("FSMN-VAD preprocessor produced too few frames");
         start = next;
     }
-    NanCounter nanCounter; // gets each frame separately, because a few without a number are harmless
-    for (const float& frame : silence) nanCounter.add({&frame, 1});
+    NanCounter nanCounter; // checks each frame separately, because a few frames with NaN are harmless
+    for (const float& frame : silence) nanCounter.check({&frame, 1});
     nanCounter.throwIfAllNaN("FSMN-VAD scorer", "frames", AppLogger(family.loggerCategory),
                              ASRError::processingFailed);
     return silence;
@@ -105,7 +105,7 @@ std::vector<float> FsmnVadManager::chunkSilence(std::span<const float> chunk) co
 std::vector<FsmnVadSegment> FsmnVadManager::decide(std::span<const float> silence) {
     // A frame counts as speech if its probability of silence is at most 0.2. Speech begins when 15 of the
     // last 20 frames count as speech, and lasts while 16 do. With exactly 15, it stops and begins again in
-    // alternate frames. That does no harm, because a segment ends only after a longer silence.
+    // alternate frames. That does no harm, because a segment goes on until 80 frames in a row are silent.
     constexpr float maxSilenceProbability = 0.2f;
     constexpr int enterSpeech = 15, staySpeech = 16;
     // Lengths in frames of 10 ms. A segment starts 35 frames before speech is detected. It ends when there
@@ -125,7 +125,8 @@ std::vector<FsmnVadSegment> FsmnVadManager::decide(std::span<const float> silenc
         start.reset();
         isSpeech = false;
     };
-    for (std::int64_t frame = 0; frame < std::ssize(silence); ++frame) {
+    const std::int64_t frameCount = std::ssize(silence);
+    for (std::int64_t frame = 0; frame < frameCount; ++frame) {
         bool& oldest = recent[std::size_t(frame) % recent.size()];
         speechFrames -= oldest;
         oldest = silence[std::size_t(frame)] <= maxSilenceProbability;
@@ -144,7 +145,7 @@ std::vector<FsmnVadSegment> FsmnVadManager::decide(std::span<const float> silenc
         }
         if (frame - *start >= maxSegmentFrames) close(frame);
     }
-    if (start) close(std::ssize(silence));
+    if (start) close(frameCount);
     return segments;
 }
 

@@ -160,23 +160,25 @@ std::vector<VadResult> VadManager::process(const platform::AVAudioPCMBuffer& buf
 }
 
 std::vector<VadSegment> VadManager::segmentSpeech(std::span<const float> samples,
-                                                  const VadSegmentationConfig& config) const {
-    return segmentSpeech(process(samples), std::ssize(samples), config);
+                                                  const VadSegmentationConfig& segmentation) const {
+    return segmentSpeech(process(samples), std::ssize(samples), segmentation);
 }
 
 std::vector<VadSegment> VadManager::segmentSpeech(const std::vector<VadResult>& results,
                                                   std::int64_t totalSamples,
-                                                  const VadSegmentationConfig& config) const {
+                                                  const VadSegmentationConfig& segmentation) const {
     std::vector<float> probabilities;
     for (const VadResult& result : results) probabilities.push_back(result.probability);
     return VadSegmentation::segments(probabilities, totalSamples,
-                                     config.effectiveSpeechThreshold(config_.defaultThreshold), config);
+                                     segmentation.effectiveSpeechThreshold(config_.defaultThreshold),
+                                     segmentation);
 }
 
-std::vector<std::vector<float>> VadManager::segmentSpeechAudio(std::span<const float> samples,
-                                                               const VadSegmentationConfig& config) const {
+std::vector<std::vector<float>>
+VadManager::segmentSpeechAudio(std::span<const float> samples,
+                               const VadSegmentationConfig& segmentation) const {
     std::vector<std::vector<float>> pieces;
-    for (const VadSegment& segment : segmentSpeech(samples, config)) {
+    for (const VadSegment& segment : segmentSpeech(samples, segmentation)) {
         const std::int64_t start =
             std::clamp<std::int64_t>(segment.startSample(sampleRate), 0, std::ssize(samples));
         const std::int64_t end = std::clamp(segment.endSample(sampleRate), start, std::ssize(samples));
@@ -186,14 +188,14 @@ std::vector<std::vector<float>> VadManager::segmentSpeechAudio(std::span<const f
 }
 
 VadStreamResult VadManager::processStreamingChunk(std::span<const float> chunk, const VadStreamState& state,
-                                                  const VadSegmentationConfig& config,
+                                                  const VadSegmentationConfig& segmentation,
                                                   std::optional<int> timeResolution) const {
-    config.validate();
+    segmentation.validate();
     const VadResult chunkResult = processChunk(chunk, state.modelState);
-    const float speechThreshold = config.effectiveSpeechThreshold(config_.defaultThreshold),
-                silenceThreshold = config.effectiveNegativeThreshold(speechThreshold);
-    const auto padding = std::int64_t(config.speechPadding * sampleRate);
-    const auto minSilence = std::int64_t(config.minSilenceDuration * sampleRate);
+    const float speechThreshold = segmentation.effectiveSpeechThreshold(config_.defaultThreshold),
+                silenceThreshold = segmentation.effectiveNegativeThreshold(speechThreshold);
+    const auto padding = std::int64_t(segmentation.speechPadding * sampleRate);
+    const auto minSilence = std::int64_t(segmentation.minSilenceDuration * sampleRate);
 
     VadStreamResult result{state, {}, chunkResult.probability};
     VadStreamState& next = result.state;

@@ -108,12 +108,12 @@ public:
     /// Finds the stretches of speech in a recording. The second function does so with the results of
     /// `process`, where `totalSamples` is the length of the recording.
     std::vector<VadSegment> segmentSpeech(std::span<const float> samples,
-                                          const VadSegmentationConfig& config = {}) const;
+                                          const VadSegmentationConfig& segmentation = {}) const;
     std::vector<VadSegment> segmentSpeech(const std::vector<VadResult>& results, std::int64_t totalSamples,
-                                          const VadSegmentationConfig& config = {}) const;
+                                          const VadSegmentationConfig& segmentation = {}) const;
     /// Returns the samples of each stretch of speech.
     std::vector<std::vector<float>> segmentSpeechAudio(std::span<const float> samples,
-                                                       const VadSegmentationConfig& config = {}) const;
+                                                       const VadSegmentationConfig& segmentation = {}) const;
 
     /// Processes the next chunk of a live stream. If it shows that speech has started or ended, the result
     /// contains an event. The end of the stream causes none.
@@ -122,7 +122,7 @@ public:
     /// with chunks of 0.256 s can collect them from a microphone. With `timeResolution`, an event also has a
     /// time in seconds, rounded to this number of decimal places.
     VadStreamResult processStreamingChunk(std::span<const float> chunk, const VadStreamState& state,
-                                          const VadSegmentationConfig& config = {},
+                                          const VadSegmentationConfig& segmentation = {},
                                           std::optional<int> timeResolution = {}) const;
 
 private:

@@ -52,6 +52,8 @@ void pad(std::vector<Range>& ranges, std::int64_t padding, std::int64_t length) 
 
 } // namespace
 
+// If the configuration sets the silence threshold (`negativeThreshold`), the speech threshold is derived from
+// it. Otherwise, the silence threshold is derived from the speech threshold.
 float VadSegmentationConfig::effectiveNegativeThreshold(float speechThreshold) const {
     return negativeThreshold.value_or(std::max(speechThreshold - negativeThresholdOffset, 0.01f));
 }
@@ -80,8 +82,8 @@ std::vector<VadSegment> VadSegmentation::segments(std::span<const float> probabi
     const std::int64_t minSpeech = samples(config.minSpeechDuration), padding = samples(config.speechPadding);
     const std::int64_t minSilence = samples(config.minSilenceDuration);
     const std::int64_t minSilenceForSplit = samples(config.minSilenceAtMaxSpeech);
-    // The padding is added later, and the length is checked only once per chunk. So subtract both from the
-    // configured maximum. Above 1e9 seconds, speech is never too long.
+    // From the configured maximum, subtract what may be added later: the padding on both sides, and one
+    // chunk, because the length is checked only once per chunk. Above 1e9 seconds, speech is never too long.
     const std::int64_t maxSpeech = config.maxSpeechDuration > 1e9
                                        ? std::numeric_limits<std::int64_t>::max()
                                        : std::max<std::int64_t>(0, samples(config.maxSpeechDuration) -

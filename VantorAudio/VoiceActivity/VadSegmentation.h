@@ -16,19 +16,20 @@ struct VadSegmentationConfig {
     float silenceThresholdForSplit = 0.3f;  ///< a pause is clear if the probability of speech falls to this
     std::optional<float> negativeThreshold; ///< silence threshold; also determines the speech threshold
     float negativeThresholdOffset = 0.15f;  ///< speech threshold minus silence threshold
-    double minSilenceAtMaxSpeech = 0.098;   ///< only longer pauses are used for a split; by default, all are
+    /// Only longer pauses are used for a split. By default, all are, because a pause lasts at least 0.256 s.
+    double minSilenceAtMaxSpeech = 0.098;
     /// A split is made at the longest clear pause. If no pause is clear, it is made at the longest one or, if
     /// this setting is false, at the last one.
     bool useMaxPossibleSilenceAtMaxSpeech = true;
 
-    /// Returns the silence threshold: a chunk with a lower probability of speech is silent. This is
-    /// `negativeThreshold` if it is set. Otherwise, it is `speechThreshold` minus `negativeThresholdOffset`,
-    /// but at least 0.01.
-    float effectiveNegativeThreshold(float speechThreshold) const;
-    /// Returns the speech threshold: a chunk with at least this probability is speech. This is
-    /// `detectorThreshold` unless `negativeThreshold` is set. Then it is `negativeThreshold` plus
+    /// Returns the speech threshold: a chunk with at least this probability is speech. If `negativeThreshold`
+    /// isn't set, this is `detectorThreshold`. Otherwise, it is `negativeThreshold` plus
     /// `negativeThresholdOffset`, but at most 1.
     float effectiveSpeechThreshold(float detectorThreshold) const;
+    /// Returns the silence threshold: a chunk with a lower probability of speech is silent. This is
+    /// `negativeThreshold` or, if that isn't set, `speechThreshold` (the result of the function above) minus
+    /// `negativeThresholdOffset`, but at least 0.01.
+    float effectiveNegativeThreshold(float speechThreshold) const;
     /// Throws VadError `invalidConfiguration` for impossible values, such as a negative duration.
     void validate() const;
 };

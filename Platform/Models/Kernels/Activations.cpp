@@ -8,19 +8,22 @@
 namespace platform::network {
 namespace {
 
+/// What a function such as `exponential` costs for each element. The rest of an activation hardly counts.
+constexpr Cost functionCost = 8;
+
 /// Computes x · Φ(x), where Φ is the cumulative normal distribution, or an approximation of it. In the
 /// constants, 0.70710678 is √½ and 0.79788456 is √(2/π).
 Kernel gelu(Call& call) {
     const std::string mode = call.text("mode", "EXACT");
     if (mode == "EXACT")
-        return eachReal(call, Cost{8},
+        return eachReal(call, functionCost,
                         [](float x) { return 0.5f * x * (1 + errorFunction(x * 0.70710678f)); });
     if (mode == "TANH_APPROXIMATION")
-        return eachReal(call, Cost{8}, [](float x) {
+        return eachReal(call, functionCost, [](float x) {
             return 0.5f * x * (1 + hyperbolicTangent(0.79788456f * (x + 0.044715f * x * x * x)));
         });
     if (mode == "SIGMOID_APPROXIMATION")
-        return eachReal(call, Cost{8}, [](float x) { return x * logistic(1.702f * x); });
+        return eachReal(call, functionCost, [](float x) { return x * logistic(1.702f * x); });
     call.refuse("the mode \"" + mode + "\" is unknown");
 }
 
@@ -43,7 +46,7 @@ struct ChannelParameter {
     }
 };
 
-/// Applies a separate function to each channel, which functionOf(channel, run) returns.
+/// Applies a function to all elements of each channel. functionOf(channel, run) returns this function.
 template<typename FunctionOf>
 Kernel perChannel(Call& call, FunctionOf functionOf) {
     const Operand x = realInput(call, "x");
@@ -97,9 +100,9 @@ Kernel softmax(Call& call) {
     kernel.run = [=](const Run& run) {
         const float* const from = run.in<float>(x);
         float* const to = run.out<float>();
-        constexpr Cost exponentialCost = 10;
+        constexpr Cost elementCost = functionCost + 2; // the exponentials are also added up and divided
         if (inner == 1) { // elements along the axis are adjacent: "x" is a matrix whose rows are normalised
-            parallelFor(outer, size * exponentialCost, [&](std::int64_t first, std::int64_t last) {
+            parallelFor(outer, size * elementCost, [&](std::int64_t first, std::int64_t last) {
                 softmaxRows(from + first * size, to + first * size, last - first, size);
             });
             return;
@@ -107,7 +110,7 @@ Kernel softmax(Call& call) {
         // "x" consists of `outer` matrices with `inner` columns, which are normalised in blocks of up to 64.
         constexpr std::int64_t width = 64;
         const std::int64_t blocks = (inner + width - 1) / width; // in each matrix
-        const Cost blockCost = size * width * exponentialCost;
+        const Cost blockCost = size * width * elementCost;
         parallelFor(outer * blocks, blockCost, [&](std::int64_t first, std::int64_t last) {
             for (std::int64_t block = first; block < last; ++block) {
                 const std::int64_t matrix = block / blocks, column = block % blocks * width;
@@ -132,7 +135,8 @@ void addActivations(KernelTable& table) {
     };
     table["elu"] = [](Call& call) {
         const float alpha = call.real("alpha", 1);
-        return eachReal(call, Cost{8}, [=](float x) { return x > 0 ? x : alpha * (exponential(x) - 1); });
+        return eachReal(call, functionCost,
+                        [=](float x) { return x > 0 ? x : alpha * (exponential(x) - 1); });
     };
     table["gelu"] = gelu;
     table["leaky_relu"] = [](Call& call) {
@@ -150,10 +154,10 @@ void addActivations(KernelTable& table) {
     };
     table["scaled_tanh"] = [](Call& call) {
         const float alpha = call.real("alpha", 1), beta = call.real("beta", 1);
-        return eachReal(call, Cost{8}, [=](float x) { return alpha * hyperbolicTangent(beta * x); });
+        return eachReal(call, functionCost, [=](float x) { return alpha * hyperbolicTangent(beta * x); });
     };
     table["sigmoid"] = [](Call& call) {
-        return eachReal(call, Cost{8}, [](float x) { return logistic(x); });
+        return eachReal(call, functionCost, [](float x) { return logistic(x); });
     };
     table["sigmoid_hard"] = [](Call& call) {
         const float alpha = call.real("alpha", 0.2f), beta = call.real("beta", 0.5f);
@@ -163,11 +167,11 @@ void addActivations(KernelTable& table) {
         });
     };
     table["silu"] = [](Call& call) {
-        return eachReal(call, Cost{8}, [](float x) { return x * logistic(x); });
+        return eachReal(call, functionCost, [](float x) { return x * logistic(x); });
     };
     table["softmax"] = softmax;
     table["softplus"] = [](Call& call) {
-        return eachReal(call, Cost{16}, [](float x) { return softplus(x); });
+        return eachReal(call, 2 * functionCost, [](float x) { return softplus(x); });
     };
     table["softplus_parametric"] = parametricSoftplus;
     table["softsign"] = [](Call& call) {

@@ -38,7 +38,7 @@ struct HeadMatrices {
     }
     /// Returns the matrix of a head with one column per position.
     Matrix columns(const Run& run, std::size_t head) const { return rows(run, head).transposed(); }
-    /// Returns where a head starts in "newest_key" or "newest_value", which have only one position.
+    /// Returns where a head starts in "newest_key" or "newest_value": those have one position, not `count`.
     std::int64_t newestOffset(std::size_t head) const { return offsets[head] / count; }
 };
 
@@ -71,10 +71,10 @@ struct Mask {
 };
 
 /// The newest token of a text decoder. Its key and value aren't in the caches yet, see
-/// `AttentionLayout::newestTokenIsSeparate`. There is only one query.
+/// `AttentionLayout::cachesLackNewestToken`. There is only one query.
 struct NewestToken {
-    Operand cachedMask; ///< 0 at the position of the newest token, 1 at all others
-    Operand newestMask; ///< the reverse
+    Operand cachedMask; ///< "elsewhere": 0 at the position of the newest token, 1 at all others
+    Operand newestMask; ///< "here": 1 at the position of the newest token, 0 at all others
     Operand key, value;
 
     NewestToken(Call& call, const HeadMatrices& queries, const HeadMatrices& cachedKeys,
@@ -118,7 +118,7 @@ struct Attention {
     AttentionLayout layout;
     HeadMatrices queries, keys, values;
     std::optional<Mask> mask;
-    std::optional<NewestToken> newest;
+    std::optional<NewestToken> newestToken; ///< set if `layout.cachesLackNewestToken` is
 
     std::int64_t headCount() const { return static_cast<std::int64_t>(queries.offsets.size()); }
 
@@ -194,16 +194,19 @@ private:
         const Matrix queryRows = queries.rows(run, head).from(first, 0);
         multiplySingleThreaded(count, keys.count, keys.width, queryRows, keys.columns(run, head), scores,
                                keys.count);
-        if (newest)
-            newest->insertScore(run, queryRows.elements, run.in<float>(newest->key) + keys.newestOffset(head),
-                                keys.width, scores, keys.count);
+        // If `keys` and `values` are caches that lack the newest token, its score is inserted here, and its
+        // value is added below. There is only one query then, so the function didn't return above.
+        if (newestToken)
+            newestToken->insertScore(run, queryRows.elements,
+                                     run.in<float>(newestToken->key) + keys.newestOffset(head), keys.width,
+                                     scores, keys.count);
         scaleAndMask(run, head, first, count, scores, /*queryStep*/ keys.count, /*keyStep*/ 1);
         softmaxRows(scores, scores, count, keys.count);
-        const float newestWeight = newest ? newest->extractWeight(run, scores, keys.count) : 0;
+        const float newestWeight = newestToken ? newestToken->extractWeight(run, scores, keys.count) : 0;
         multiplySingleThreaded(count, values.width, keys.count, {.elements = scores, .rowStep = keys.count},
                                values.rows(run, head), result + first * values.width, values.width);
-        if (newest) { // there is only one query, so its results are those of the head
-            const float* const newestValue = run.in<float>(newest->value) + values.newestOffset(head);
+        if (newestToken) { // `result` points to the result of the only query
+            const float* const newestValue = run.in<float>(newestToken->value) + values.newestOffset(head);
             for (std::int64_t i = 0; i < values.width; ++i) result[i] += newestWeight * newestValue[i];
         }
     }
@@ -234,16 +237,16 @@ Kernel prepareAttention(Call& call, const AttentionLayout& layout) {
                  values = matrices("value", layout.valueIsTransposed);
     if (queries.width != keys.width || keys.count != values.count)
         call.refuse("its operands have incompatible shapes");
-    // The leading dimensions, such as batches and heads, may be broadcast.
+    // Here, `heads` stands for all leading dimensions, such as batches and heads. They may be broadcast.
     const Shape heads =
         broadcastShape(call, broadcastShape(call, queries.heads(), keys.heads()), values.heads());
     for (HeadMatrices* each : {&queries, &keys, &values})
         each->offsets = blockOffsets(heads, each->heads(), each->count * each->width);
     std::optional<Mask> mask;
     if (call.has("attn_mask")) mask.emplace(call, heads, queries.count, keys.count);
-    std::optional<NewestToken> newest;
-    if (layout.newestTokenIsSeparate) newest.emplace(call, queries, keys, values);
-    const Attention attention{layout, queries, keys, values, mask, newest};
+    std::optional<NewestToken> newestToken;
+    if (layout.cachesLackNewestToken) newestToken.emplace(call, queries, keys, values);
+    const Attention attention{layout, queries, keys, values, mask, newestToken};
 
     Shape resultShape = heads;
     if (layout.resultIsTransposed)
@@ -253,11 +256,11 @@ Kernel prepareAttention(Call& call, const AttentionLayout& layout) {
     Kernel kernel;
     kernel.results = {{Kind::real, std::move(resultShape)}};
 
-    // Wide attentions may use 16-bit integers, which are faster if there are many queries. The setting for
-    // 8-bit weights also decides from which width on.
+    // 16-bit integers are faster if there are many queries. The setting that allows 8-bit weights in wide
+    // matrices allows 16-bit integers in wide attentions.
     const std::int64_t minWidth = call.minQuantizedMatrixWidth();
     const bool allowsIntegers = minWidth > 0 && queries.width * attention.headCount() >= minWidth;
-    if (allowsIntegers && !mask && !newest && keys.operand.type.kind == Kind::real &&
+    if (allowsIntegers && !mask && !newestToken && keys.operand.type.kind == Kind::real &&
         values.operand.type.kind == Kind::real &&
         IntegerAttention::isWorthIt(queries.count, keys.count, queries.width)) {
         const IntegerAttention integerAttention(keys.count, queries.width, values.width, layout.scale);
@@ -276,7 +279,7 @@ void addAttention(KernelTable& table) {
                                        .valueIsTransposed = call.boolean("value_is_transposed"),
                                        .resultIsTransposed = call.boolean("result_is_transposed"),
                                        .scale = call.real("scale"),
-                                       .newestTokenIsSeparate = call.has("newest_key")});
+                                       .cachesLackNewestToken = call.has("newest_key")});
     };
     table["scaled_dot_product_attention"] = [](Call& call) {
         const Shape shape = call.typeOf("query").shape;

@@ -21,8 +21,8 @@ Shape broadcastShape(const Call& call, const Shape& a, const Shape& b) {
 }
 
 std::vector<std::int64_t> blockOffsets(const Shape& larger, const Shape& original, std::int64_t blockSize) {
-    // The distance between neighbouring blocks in each dimension of `larger`; 0 if a single block is
-    // repeated. The dimensions of `original` are the last ones of `larger`.
+    // The distance in memory between neighbouring blocks, for each dimension of `larger`. Where broadcasting
+    // repeats a block, the distance is 0. The dimensions of `original` are the last ones of `larger`.
     Shape steps(larger.size(), 0);
     std::int64_t step = blockSize;
     for (std::size_t i = original.size(); i-- > 0;) {

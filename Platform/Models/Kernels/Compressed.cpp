@@ -26,18 +26,18 @@ std::vector<float> reals(const Tensor& tensor) {
 /// How integers stand for floating-point numbers: number = (integer - zero point) · scale. There is one scale
 /// and zero point for the whole tensor, or one for each index along an axis.
 struct Scales {
-    std::int64_t count;     ///< number of scales
-    std::int64_t runLength; ///< adjacent elements that share a scale
+    std::int64_t count;         ///< number of scales
+    std::int64_t segmentLength; ///< adjacent elements that share a scale
     std::vector<float> scales, zeroPoints;
 
     Scales(Call& call, const Shape& shape) : scales(reals(call.value("scale"))) {
         count = static_cast<std::int64_t>(scales.size());
         zeroPoints = call.has("zero_point") ? reals(call.value("zero_point")) : std::vector<float>{0};
-        runLength = product(shape);
+        segmentLength = product(shape);
         if (count != 1) {
             const std::size_t axis = call.axis(shape.size());
             if (shape[axis] != count) call.refuse("its scale has the wrong size");
-            runLength = product(shape, axis + 1);
+            segmentLength = product(shape, axis + 1);
         }
         if (zeroPoints.size() == 1) zeroPoints.resize(scales.size(), zeroPoints[0]);
         if (zeroPoints.size() != scales.size() || scales.empty())
@@ -45,14 +45,14 @@ struct Scales {
     }
 };
 
-LAVENA_VECTORIZED void dequantizeRun(const Integer* from, float* to, std::int64_t count, float scale,
-                                     float zero) {
+LAVENA_VECTORIZED void dequantizeSegment(const Integer* from, float* to, std::int64_t count, float scale,
+                                         float zero) {
 #pragma GCC ivdep
     for (std::int64_t i = 0; i < count; ++i) to[i] = (static_cast<float>(from[i]) - zero) * scale;
 }
 
-LAVENA_VECTORIZED void quantizeRun(const float* from, Integer* to, std::int64_t count, float scale,
-                                   float zero, float lowest, float highest) {
+LAVENA_VECTORIZED void quantizeSegment(const float* from, Integer* to, std::int64_t count, float scale,
+                                       float zero, float lowest, float highest) {
 #pragma GCC ivdep
     for (std::int64_t i = 0; i < count; ++i) {
         const float rounded = std::nearbyint(from[i] / scale) + zero;
@@ -60,15 +60,17 @@ LAVENA_VECTORIZED void quantizeRun(const float* from, Integer* to, std::int64_t 
     }
 }
 
-/// Calls onRun(first element, count, scale, zero point) for each run of elements that share a scale. `size`
-/// is the number of elements in the tensor.
-template<typename OnRun>
-void forEachRun(const Scales& scales, std::int64_t size, const OnRun& onRun) {
+/// Calls visit(first element, count, scale, zero point) for each segment of elements that share a scale.
+/// `size` is the number of elements in the tensor.
+template<typename Visit>
+void forEachSegment(const Scales& scales, std::int64_t size, const Visit& visit) {
     if (size == 0) return;
-    parallelFor(size / scales.runLength, Cost{scales.runLength}, [&](std::int64_t first, std::int64_t last) {
-        for (std::int64_t run = first; run < last; ++run) {
-            const auto index = static_cast<std::size_t>(run % scales.count); // along the axis
-            onRun(run * scales.runLength, scales.runLength, scales.scales[index], scales.zeroPoints[index]);
+    const std::int64_t length = scales.segmentLength;
+    parallelFor(size / length, Cost{length}, [&](std::int64_t first, std::int64_t last) {
+        for (std::int64_t segment = first; segment < last; ++segment) {
+            // The scales start again after `scales.count` segments, for the next index of an outer dimension.
+            const auto index = static_cast<std::size_t>(segment % scales.count);
+            visit(segment * length, length, scales.scales[index], scales.zeroPoints[index]);
         }
     });
 }
@@ -80,8 +82,8 @@ Kernel dequantize(Call& call) {
     Kernel kernel;
     kernel.results = {{Kind::real, x.type.shape}};
     kernel.run = [=, scales = Scales(call, x.type.shape)](const Run& run) {
-        forEachRun(scales, size, [&](std::int64_t first, std::int64_t count, float scale, float zero) {
-            dequantizeRun(run.in<Integer>(x) + first, run.out<float>() + first, count, scale, zero);
+        forEachSegment(scales, size, [&](std::int64_t first, std::int64_t count, float scale, float zero) {
+            dequantizeSegment(run.in<Integer>(x) + first, run.out<float>() + first, count, scale, zero);
         });
     };
     return kernel;
@@ -96,9 +98,9 @@ Kernel quantize(Call& call) {
     Kernel kernel;
     kernel.results = {{Kind::integer, x.type.shape}};
     kernel.run = [=, scales = Scales(call, x.type.shape)](const Run& run) {
-        forEachRun(scales, size, [&](std::int64_t first, std::int64_t count, float scale, float zero) {
-            quantizeRun(run.in<float>(x) + first, run.out<Integer>() + first, count, scale, zero, lowest,
-                        highest);
+        forEachSegment(scales, size, [&](std::int64_t first, std::int64_t count, float scale, float zero) {
+            quantizeSegment(run.in<float>(x) + first, run.out<Integer>() + first, count, scale, zero, lowest,
+                            highest);
         });
     };
     return kernel;
@@ -175,14 +177,14 @@ public:
         if (dimensions_.empty()) dimensions_.push_back({1, 1, blockStep});
     }
 
-    /// Splits a range of elements into runs that belong to one block. Calls visit(first element, count,
-    /// block) for each run. Blocks are numbered in row-major order.
+    /// Splits a range of elements into segments that belong to one block. Calls visit(first element, count,
+    /// block) for each segment. Blocks are numbered in row-major order.
     template<typename Visit>
-    void forEachRun(std::int64_t first, std::int64_t count, const Visit& visit) const {
+    void forEachSegment(std::int64_t first, std::int64_t count, const Visit& visit) const {
         const Dimension& innermost = dimensions_[0];
         for (const std::int64_t end = first + count; first < end;) {
             const std::int64_t indexInBlock = first % innermost.size % innermost.blockSize;
-            const std::int64_t runLength = std::min(innermost.blockSize - indexInBlock, end - first);
+            const std::int64_t segmentLength = std::min(innermost.blockSize - indexInBlock, end - first);
             // The index in each dimension tells the block.
             std::int64_t block = 0, rest = first;
             for (const Dimension& dimension : dimensions_) {
@@ -190,8 +192,8 @@ public:
                 block += index / dimension.blockSize * dimension.blockStep;
                 rest /= dimension.size;
             }
-            visit(first, runLength, static_cast<std::size_t>(block));
-            first += runLength;
+            visit(first, segmentLength, static_cast<std::size_t>(block));
+            first += segmentLength;
         }
     }
 
@@ -199,7 +201,7 @@ private:
     struct Dimension {
         std::int64_t size;      ///< number of elements
         std::int64_t blockSize; ///< how many of them belong to one block
-        std::int64_t blockStep; ///< from the number of one block to that of the next
+        std::int64_t blockStep; ///< from the index of a block to that of its neighbour
     };
     std::vector<Dimension> dimensions_; ///< innermost first
 };
@@ -210,7 +212,7 @@ Kernel piecewise(Shape shape, Kernel::ComputePiece computePiece) {
 }
 
 /// Returns the kernel of a constant that is converted from integers. Calls convert(integers, count, block,
-/// to) for each run of elements in one block.
+/// to) for each segment of elements in one block.
 template<typename Convert>
 Kernel converted(Shape shape, const Elements& elements, const Blocks& blocks, const Convert& convert) {
     return piecewise(std::move(shape), [=](std::int64_t start, std::int64_t length, float* to) {
@@ -219,11 +221,11 @@ Kernel converted(Shape shape, const Elements& elements, const Blocks& blocks, co
         for (const std::int64_t end = start + length; start < end; start += bufferSize) {
             const std::int64_t buffered = std::min(bufferSize, end - start);
             elements.read(start, buffered, buffer);
-            blocks.forEachRun(start, buffered,
-                              [&](std::int64_t first, std::int64_t count, std::size_t block) {
-                                  convert(buffer + (first - start), count, block, to);
-                                  to += count;
-                              });
+            blocks.forEachSegment(start, buffered,
+                                  [&](std::int64_t first, std::int64_t count, std::size_t block) {
+                                      convert(buffer + (first - start), count, block, to);
+                                      to += count;
+                                  });
         }
     });
 }
@@ -236,11 +238,11 @@ Kernel shiftedAndScaled(const Call& call, const Elements& data, const Shape& blo
     if (data.type.kind == Kind::integer)
         return converted(data.type.shape, data, blocks,
                          [=](const Integer* integers, std::int64_t count, std::size_t block, float* to) {
-                             dequantizeRun(integers, to, count, scales[block], offsets[block]);
+                             dequantizeSegment(integers, to, count, scales[block], offsets[block]);
                          });
     return piecewise(data.type.shape, [=](std::int64_t start, std::int64_t length, float* to) {
         data.read(start, length, to);
-        blocks.forEachRun(start, length, [&](std::int64_t, std::int64_t count, std::size_t block) {
+        blocks.forEachSegment(start, length, [&](std::int64_t, std::int64_t count, std::size_t block) {
             for (std::int64_t i = 0; i < count; ++i) to[i] = (to[i] - offsets[block]) * scales[block];
             to += count;
         });
@@ -269,8 +271,8 @@ Kernel affineDequantize(Call& call) {
     return shiftedAndScaled(call, data, blockCounts, scales.scales, scales.zeroPoints);
 }
 
-/// Look-up tables for indices: one for each block of indices, or a single one. The entries are numbers or
-/// short vectors.
+/// Look-up tables, in which indices select entries. There is one table for each block of indices, or a single
+/// one. The entries are numbers or short vectors.
 struct Tables {
     Tensor tensor;
     Shape blockCounts; ///< the number of blocks in each dimension of the indices
@@ -288,8 +290,8 @@ struct Tables {
     }
 };
 
-/// Replaces each index by an entry of its table. Entries that are vectors make the result longer than the
-/// indices, along the axis "vector_axis".
+/// Replaces each index by an entry of the table for its block. Entries that are vectors make the result
+/// longer than the indices, along the axis "vector_axis".
 Kernel lookedUp(Call& call, const Tables& tables, const Elements& indices) {
     Shape shape = indices.type.shape;
     if (indices.type.kind != Kind::integer || tables.blockCounts.size() != shape.size())
@@ -316,29 +318,30 @@ Kernel lookedUp(Call& call, const Tables& tables, const Elements& indices) {
     }
     const Tensor allIndices = indices.all();
     Tensor result({tables.tensor.type.kind, std::move(shape)});
-    const auto lookUpRun = [&](std::int64_t first, std::int64_t count, std::size_t block) {
+    const auto lookUpSegment = [&](std::int64_t first, std::int64_t count, std::size_t block) {
         const AnyElement* const table = tables.tensor.elements() + block * tableSize;
         for (std::int64_t i = first; i < first + count; ++i) {
             const AnyElement* const entry = table + entryOf(allIndices.integers()[i]) * length;
-            // The elements of a vector are `inner` apart in the result.
-            const std::int64_t outerIndex = i / inner, innerIndex = i % inner;
-            AnyElement* const to = result.elements() + outerIndex * length * inner + innerIndex;
+            // The indices form rows of `inner` elements. Each row becomes `length` rows of the result: one
+            // for each element of the entries.
+            const std::int64_t row = i / inner, column = i % inner;
+            AnyElement* const to = result.elements() + row * length * inner + column;
             for (std::int64_t j = 0; j < length; ++j) to[j * inner] = entry[j];
         }
     };
-    blocks.forEachRun(0, allIndices.type.count(), lookUpRun);
-    return Kernel{.known = {std::move(result)}};
+    blocks.forEachSegment(0, allIndices.type.count(), lookUpSegment);
+    return Kernel{.computedResults = {std::move(result)}};
 }
 
 Kernel lutToDense(Call& call) {
     const Tensor table = call.value("lut"); // "lut" stands for look-up table
     // If the argument "shape" is present, the indices are packed, and a single table of numbers applies to
-    // all of them.
+    // all of them. So they form a single block.
     const bool isPacked = call.has("shape");
     Shape tableShape = table.type.shape;
     if (isPacked) {
-        tableShape.assign(packedShape(call).size(), 1);
-        tableShape.insert(tableShape.end(), {table.type.count(), /*entryLength*/ 1});
+        tableShape.assign(packedShape(call).size(), /*blockCount*/ 1); // in each dimension of the indices
+        tableShape.insert(tableShape.end(), {/*entries*/ table.type.count(), /*entryLength*/ 1});
     }
     const Tables tables(call, table, tableShape);
     if (!isPacked) return lookedUp(call, tables, Elements(call, "indices"));
@@ -348,7 +351,7 @@ Kernel lutToDense(Call& call) {
 
 /// Returns the complete result of a kernel without operands.
 Tensor resultOf(const Kernel& kernel) {
-    return kernel.pieces ? assembled(kernel.results[0].shape, kernel.pieces) : kernel.known[0];
+    return kernel.pieces ? assembled(kernel.results[0].shape, kernel.pieces) : kernel.computedResults[0];
 }
 
 // Sparse constants store only the elements for which a mask is set.
@@ -377,18 +380,19 @@ Kernel toSparse(Tensor mask, const Tensor& dense) {
     AnyElement* to = stored.elements();
     for (std::int64_t i = 0; i < count; ++i)
         if (mask.elements()[i] != 0) *to++ = dense.elements()[i];
-    return Kernel{.known = {std::move(mask), std::move(stored)}};
+    return Kernel{.computedResults = {std::move(mask), std::move(stored)}};
 }
 
 Kernel sparseToDense(Call& call) {
-    constexpr int maskBits = 1;
+    const bool isPacked = call.has("shape"); // see `packedShape`
     const Elements mask =
-        call.has("shape") ? Elements(call, "mask", maskBits, packedShape(call)) : Elements(call, "mask");
+        isPacked ? Elements(call, "mask", /*bits*/ 1, packedShape(call)) : Elements(call, "mask");
     const Elements stored(call, "nonzero_data");
     // Only floating-point numbers can be computed piece by piece, so integers are unpacked as a whole.
-    if (stored.type.kind == Kind::integer) return Kernel{.known = {toDense(call, mask.all(), stored.all())}};
-    // A piece may start anywhere, so its first stored element must be found quickly. `storedBefore` tells how
-    // many elements are stored for the blocks before each block of 256.
+    if (stored.type.kind == Kind::integer)
+        return Kernel{.computedResults = {toDense(call, mask.all(), stored.all())}};
+    // A piece may start anywhere, so its first stored element must be found quickly. For each block of 256
+    // elements, `storedBefore` tells how many elements are stored in all earlier blocks.
     constexpr std::int64_t blockSize = 256;
     const std::int64_t count = mask.type.count(), blocks = (count + blockSize - 1) / blockSize;
     std::vector<std::int64_t> storedBefore(static_cast<std::size_t>(blocks) + 1, 0);
@@ -410,8 +414,8 @@ Kernel sparseToDense(Call& call) {
             const std::int64_t stop = std::min(start + blockSize, end);
             mask.read(start, stop - start, isStored);
             const std::int64_t firstStored = storedBefore[static_cast<std::size_t>(block)];
-            const std::int64_t lastStored = storedBefore[static_cast<std::size_t>(block) + 1];
-            stored.read(firstStored, lastStored - firstStored, elements);
+            const std::int64_t storedCount = storedBefore[static_cast<std::size_t>(block) + 1] - firstStored;
+            stored.read(firstStored, storedCount, elements);
             // Skips the stored elements that come before the piece.
             const std::int64_t indexInBlock = first - start;
             const float* next = elements + countSet(isStored, indexInBlock);
@@ -427,7 +431,7 @@ Kernel lutToSparse(Call& call) {
     const Tensor indices = toDense(call, mask, call.value("indices_nonzero_data"));
     const Tensor dense = resultOf(lookedUp(call, tables, Elements(indices)));
     // If the entries of the table are vectors, each element of the mask stands for several elements. So the
-    // mask is expanded in the same way, with a table of two vectors: one of zeros and one of ones.
+    // mask is expanded like the indices: its elements, 0 or 1, select a vector of zeros or a vector of ones.
     const std::int64_t length = tables.entryLength;
     if (length == 1) return toSparse(mask, dense);
     Shape maskTableShape(mask.type.shape.size(), 1);
@@ -435,7 +439,8 @@ Kernel lutToSparse(Call& call) {
     const Tensor maskTable({Kind::integer, maskTableShape});
     std::fill_n(maskTable.integers(), length, 0);
     std::fill_n(maskTable.integers() + length, length, 1);
-    return toSparse(resultOf(lookedUp(call, Tables(call, maskTable, maskTableShape), Elements(mask))), dense);
+    const Kernel expandedMask = lookedUp(call, Tables(call, maskTable, maskTableShape), Elements(mask));
+    return toSparse(resultOf(expandedMask), dense);
 }
 
 Kernel sparseShiftScale(Call& call) {

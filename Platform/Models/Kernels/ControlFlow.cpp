@@ -13,8 +13,8 @@ using BlockPointer = std::shared_ptr<const PlannedBlock>;
 /// Loops of damaged models may never end, so they are stopped after this many rounds.
 constexpr std::int64_t maxRounds = 1 << 17;
 
-/// Returns the limit for a loop with these variables. It is higher than `maxRounds` if a loop that visits the
-/// elements of one of them twice needs more rounds.
+/// Returns the limit for a loop with these variables. A loop may visit every index of their longest dimension
+/// twice, even if that takes more than `maxRounds`.
 std::int64_t roundLimitFor(const std::vector<TensorType>& variables) {
     std::int64_t limit = maxRounds;
     for (const TensorType& type : variables)
@@ -39,25 +39,27 @@ Kernel cond(Call& call) {
     const bool isKnown = call.isKnown("pred");
     const BlockPointer whenTrue = isKnown && !call.boolean("pred") ? nullptr : branch("_true_fn");
     const BlockPointer whenFalse = isKnown && call.boolean("pred") ? nullptr : branch("_false_fn");
-    const BlockPointer either = whenTrue ? whenTrue : whenFalse;
-    const bool haveSameResults =
-        isKnown || (whenTrue && whenFalse && whenTrue->results == whenFalse->results);
-    // A kernel must tell the types of its results before it runs. If they depend on the branch, or on what it
-    // computes, the branch is run here. (If the condition isn't known yet, `boolean` throws, and this
-    // function is called again in every prediction.)
-    if (!either || !either->results || !haveSameResults)
-        return Kernel{.known = call.runBlock(call.boolean("pred") ? "_true_fn" : "_false_fn", {})};
+    const BlockPointer anyBranch = whenTrue ? whenTrue : whenFalse;
+    const bool typesDependOnCondition =
+        !isKnown && !(whenTrue && whenFalse && whenTrue->results == whenFalse->results);
+    // A kernel must tell the types of its results before it runs. If these depend on the condition or on what
+    // a branch computes, or if a branch couldn't be planned, the branch that the condition selects is run
+    // right here. As long as the condition isn't known, `boolean` throws instead, and this function is called
+    // again in every prediction.
+    if (!anyBranch || !anyBranch->results || typesDependOnCondition)
+        return Kernel{.computedResults = call.runBlock(call.boolean("pred") ? "_true_fn" : "_false_fn", {})};
 
     const Operand condition = call.input("pred");
-    if (condition.type.kind != Kind::integer || condition.type.count() != 1)
+    if (condition.type.kind != booleanKind || condition.type.count() != 1)
         call.refuse("its condition must be a single boolean");
     Kernel kernel;
-    kernel.results = *either->results;
+    kernel.results = *anyBranch->results;
     kernel.scratchBytes =
         std::max(whenTrue ? whenTrue->scratchBytes : 0, whenFalse ? whenFalse->scratchBytes : 0);
     kernel.run = [=, types = kernel.results](const Run& run) {
         const bool isTrue = *run.in<std::int32_t>(condition) != 0;
-        const PlannedBlock& taken = isTrue ? *whenTrue : *whenFalse; // only the other one may be null
+        // A branch is null only if the condition was known earlier, and then it isn't taken.
+        const PlannedBlock& taken = isTrue ? *whenTrue : *whenFalse;
         const auto runner = taken.runner(run, run.scratchMemory, {});
         runner->run();
         for (std::size_t i = 0; i < types.size(); ++i)
@@ -75,7 +77,7 @@ Kernel dynamicLoop(Call& call) {
         if (round == maxRounds) call.refuse("it doesn't end");
         variables = call.runBlock("_body", variables);
     }
-    return Kernel{.known = std::move(variables)};
+    return Kernel{.computedResults = std::move(variables)};
 }
 
 /// Returns the kernel of a loop whose variables keep their shape. They are in the memory of the results from
@@ -88,7 +90,7 @@ Kernel whileLoop(Call& call) {
     const BlockPointer condition = call.block("_cond", types),
                        body = call.block("_body", types, resultsOverwriteParameters);
     if (condition->results && (condition->results->size() != 1 || condition->results->front().count() != 1 ||
-                               condition->results->front().kind != Kind::integer))
+                               condition->results->front().kind != booleanKind))
         call.refuse("its condition must be a single boolean");
     if (body->results && body->results->size() != types.size())
         call.refuse("its body returns the wrong number of values");

@@ -58,30 +58,31 @@ struct Convolution {
     Geometry geometry;
     Shape resultShape;
 
-    // The channels of each item in the batch may be divided into groups. An `itemGroup` is one group of one
-    // item. Each of them is convolved separately, and they are numbered item by item.
-    std::int64_t itemGroups() const { return geometry.batch * geometry.groups; }
-    const float* inputOf(std::int64_t itemGroup, const Run& run) const {
-        return run.in<float>(x) + itemGroup * geometry.groupInputChannels * geometry.inputSize();
+    // The channels of each item in the batch may be divided into groups, which are convolved separately. A
+    // `channelGroup` is one group of one item. The groups of all items are numbered item by item.
+    std::int64_t channelGroupsInBatch() const { return geometry.batch * geometry.groups; }
+    const float* inputOf(std::int64_t channelGroup, const Run& run) const {
+        return run.in<float>(x) + channelGroup * geometry.groupInputChannels * geometry.inputSize();
     }
-    std::int64_t resultOffset(std::int64_t itemGroup) const {
-        return itemGroup * geometry.groupOutputChannels * geometry.outputSize();
+    std::int64_t resultOffset(std::int64_t channelGroup) const {
+        return channelGroup * geometry.groupOutputChannels * geometry.outputSize();
     }
-    std::int64_t firstOutputChannel(std::int64_t itemGroup) const {
-        return itemGroup % geometry.groups * geometry.groupOutputChannels;
+    std::int64_t firstOutputChannel(std::int64_t channelGroup) const {
+        return channelGroup % geometry.groups * geometry.groupOutputChannels;
     }
 
-    /// The number of weights for each output channel.
-    std::int64_t depth() const { return geometry.groupInputChannels * geometry.windowSize(); }
-    /// Returns the weights for an `itemGroup`, with one row per output channel.
-    Matrix weightsOf(std::int64_t itemGroup, const Run& run) const {
-        return weight.matrix(run, firstOutputChannel(itemGroup) * depth(), depth());
+    /// The number of weights for each output channel, and of the inputs that each output depends on.
+    std::int64_t weightsPerChannel() const { return geometry.groupInputChannels * geometry.windowSize(); }
+    /// Returns the weights for a `channelGroup`, with one row per output channel.
+    Matrix weightsOf(std::int64_t channelGroup, const Run& run) const {
+        return weight.matrix(run, firstOutputChannel(channelGroup) * weightsPerChannel(),
+                             weightsPerChannel());
     }
 
     void setResultShape() {
         resultShape = {geometry.batch, geometry.groupOutputChannels * geometry.groups};
-        const std::size_t rank = x.type.shape.size() - 2;
-        for (std::size_t i = 3 - rank; i < 3; ++i) resultShape.push_back(geometry.output[i]);
+        const std::size_t spatialRank = x.type.shape.size() - 2;
+        for (std::size_t i = 3 - spatialRank; i < 3; ++i) resultShape.push_back(geometry.output[i]);
         (void)checkedProduct(resultShape); // throws if it is too large
     }
 };
@@ -95,25 +96,25 @@ Convolution readConvolution(Call& call) {
     if (shape.size() < 3 || shape.size() > 5 || weightShape.size() != shape.size() ||
         std::find(shape.begin() + 1, shape.end(), 0) != shape.end())
         call.refuse("its weight and its input have incompatible shapes");
-    const std::size_t rank = shape.size() - 2;
+    const std::size_t spatialRank = shape.size() - 2;
 
     Geometry& geometry = result.geometry;
     geometry.batch = shape[0];
     geometry.groups = call.integer("groups", 1);
-    const auto strides = call.integers("strides", Shape(rank, 1)),
-               dilations = call.integers("dilations", Shape(rank, 1));
+    const auto strides = call.integers("strides", Shape(spatialRank, 1)),
+               dilations = call.integers("dilations", Shape(spatialRank, 1));
     const std::string padType = call.text("pad_type", "valid");
-    const auto pads = call.integers("pad", Shape(2 * rank, 0));
-    if (geometry.groups < 1 || shape[1] % geometry.groups != 0 || strides.size() != rank ||
-        dilations.size() != rank || pads.size() != 2 * rank)
+    const auto pads = call.integers("pad", Shape(2 * spatialRank, 0));
+    if (geometry.groups < 1 || shape[1] % geometry.groups != 0 || strides.size() != spatialRank ||
+        dilations.size() != spatialRank || pads.size() != 2 * spatialRank)
         call.refuse("its settings are invalid for this input");
     geometry.groupInputChannels = shape[1] / geometry.groups;
     geometry.padsMoreBefore = padType == "same_lower";
     // The greatest stride, dilation or padding. No real model needs more, and no size computed from it
     // overflows.
     constexpr std::int64_t maxSetting = 1 << 24;
-    for (std::size_t i = 0; i < rank; ++i) {
-        const std::size_t dimension = 3 - rank + i; // in `geometry`, which always has three
+    for (std::size_t i = 0; i < spatialRank; ++i) {
+        const std::size_t dimension = 3 - spatialRank + i; // in `geometry`, which always has three
         const std::int64_t before = pads[2 * i], after = pads[2 * i + 1];
         if (std::max({strides[i], dilations[i], before, after}) > maxSetting || strides[i] < 1 ||
             dilations[i] < 1 || before < 0 || after < 0 || weightShape[i + 2] < 1)
@@ -157,7 +158,7 @@ public:
     /// Calls visit(small index, large index, large step, count) for `count` adjacent elements of the small
     /// image. Their counterparts are `large step` apart.
     template<typename Visit>
-    void forEachRun(std::int64_t begin, std::int64_t end, const Visit& visit) const {
+    void forEachSegment(std::int64_t begin, std::int64_t end, const Visit& visit) const {
         const std::int64_t step = geometry_.stride[2];
         for (std::int64_t line = begin / small_[2]; line * small_[2] < end; ++line) {
             const std::int64_t z = line / small_[1] * geometry_.stride[0] + shift_[0],
@@ -188,17 +189,18 @@ void unfold(const float* x, const Geometry& geometry, std::int64_t begin, std::i
         const float* const from = x + channel * geometry.inputSize();
         for (std::int64_t element = 0; element < geometry.windowSize(); ++element, row += columns) {
             std::int64_t done = 0; // columns that have been written
-            const auto copyInputs = [&](std::int64_t output, std::int64_t input, std::int64_t inputStep,
-                                        std::int64_t count) {
-                const std::int64_t column = output - begin;
+            const auto copyInputs = [&](std::int64_t firstOutput, std::int64_t firstInput,
+                                        std::int64_t inputStep, std::int64_t count) {
+                const std::int64_t column = firstOutput - begin;
                 std::fill(row + done, row + column, 0.0f); // these outputs read the padding
                 if (inputStep == 1)
-                    std::copy_n(from + input, count, row + column);
+                    std::copy_n(from + firstInput, count, row + column);
                 else
-                    for (std::int64_t i = 0; i < count; ++i) row[column + i] = from[input + i * inputStep];
+                    for (std::int64_t i = 0; i < count; ++i)
+                        row[column + i] = from[firstInput + i * inputStep];
                 done = column + count;
             };
-            WindowElement(geometry, element).forEachRun(begin, end, copyInputs);
+            WindowElement(geometry, element).forEachSegment(begin, end, copyInputs);
             std::fill(row + done, row + columns, 0.0f);
         }
     }
@@ -223,11 +225,11 @@ void convolveGroup(const float* x, const float* weights, const Geometry& geometr
             const float* const from = x + inputChannel * inputSize;
             for (std::int64_t element = 0; element < geometry.windowSize(); ++element) {
                 const float weight = *weights++;
-                const auto addInputs = [&](std::int64_t output, std::int64_t input, std::int64_t inputStep,
-                                           std::int64_t count) {
-                    addScaled(from + input, inputStep, weight, result + output, count);
+                const auto addInputs = [&](std::int64_t firstOutput, std::int64_t firstInput,
+                                           std::int64_t inputStep, std::int64_t count) {
+                    addScaled(from + firstInput, inputStep, weight, result + firstOutput, count);
                 };
-                WindowElement(geometry, element).forEachRun(0, outputSize, addInputs);
+                WindowElement(geometry, element).forEachSegment(0, outputSize, addInputs);
             }
         }
     }
@@ -237,17 +239,18 @@ void convolveGroup(const float* x, const float* weights, const Geometry& geometr
 void convolveDirectly(const Convolution& convolution, const Operand& weights, const FusedArguments& fused,
                       const Run& run) {
     const Geometry& geometry = convolution.geometry;
-    const std::int64_t size = geometry.outputSize(), depth = convolution.depth();
-    const Cost groupCost = geometry.groupOutputChannels * size * depth;
-    parallelFor(convolution.itemGroups(), groupCost, [&](std::int64_t first, std::int64_t last) {
-        for (std::int64_t itemGroup = first; itemGroup < last; ++itemGroup) {
-            const std::int64_t channel = convolution.firstOutputChannel(itemGroup),
-                               start = convolution.resultOffset(itemGroup);
+    const std::int64_t outputSize = geometry.outputSize(),
+                       weightsPerChannel = convolution.weightsPerChannel();
+    const Cost groupCost = geometry.groupOutputChannels * outputSize * weightsPerChannel;
+    parallelFor(convolution.channelGroupsInBatch(), groupCost, [&](std::int64_t first, std::int64_t last) {
+        for (std::int64_t channelGroup = first; channelGroup < last; ++channelGroup) {
+            const std::int64_t channel = convolution.firstOutputChannel(channelGroup),
+                               start = convolution.resultOffset(channelGroup);
             float* const result = run.out<float>() + start;
-            convolveGroup(convolution.inputOf(itemGroup, run), run.in<float>(weights) + channel * depth,
-                          geometry, result);
-            finishProduct(fused.forRows(run, channel, start), result, geometry.groupOutputChannels, size,
-                          /*resultStep*/ size);
+            convolveGroup(convolution.inputOf(channelGroup, run),
+                          run.in<float>(weights) + channel * weightsPerChannel, geometry, result);
+            finishProduct(fused.forRows(run, channel, start), result, geometry.groupOutputChannels,
+                          outputSize, /*resultStep*/ outputSize);
         }
     });
 }
@@ -325,52 +328,54 @@ Kernel prepareConv(Call& call) {
                 geometry.batch * partsPerItem, CallableRef([&](std::int64_t part) {
                     const std::int64_t item = part / partsPerItem, start = convolution.resultOffset(item);
                     winograd->convolve(part % partsPerItem, convolution.inputOf(item, run), weights->data(),
-                                       fused.forRows(run, 0, start), run.out<float>() + start);
+                                       fused.forRows(run, /*firstBias*/ 0, start), run.out<float>() + start);
                 }));
         };
         return kernel;
     }
     // Other convolutions unfold their input. If there are enough blocks of outputs to keep several cores
     // busy, each thread computes some of them.
-    const std::int64_t depth = convolution.depth(), size = geometry.outputSize(),
-                       itemGroups = convolution.itemGroups();
-    const std::int64_t blockSize = outputsPerBlock(depth),
-                       blocksPerGroup = (size + blockSize - 1) / blockSize;
+    const std::int64_t weightsPerChannel = convolution.weightsPerChannel(),
+                       outputSize = geometry.outputSize(), channelGroups = convolution.channelGroupsInBatch();
+    const std::int64_t blockSize = outputsPerBlock(weightsPerChannel),
+                       blocksPerGroup = (outputSize + blockSize - 1) / blockSize;
     constexpr std::int64_t enoughBlocks = 4;
-    if (!geometry.isPointwise() && itemGroups * blocksPerGroup >= enoughBlocks) {
+    if (!geometry.isPointwise() && channelGroups * blocksPerGroup >= enoughBlocks) {
         const auto computeBlock = [=](const Run& run, std::int64_t block) {
-            const std::int64_t itemGroup = block / blocksPerGroup, begin = block % blocksPerGroup * blockSize,
-                               end = std::min(begin + blockSize, size), columns = end - begin;
+            const std::int64_t channelGroup = block / blocksPerGroup,
+                               begin = block % blocksPerGroup * blockSize,
+                               end = std::min(begin + blockSize, outputSize), columns = end - begin;
             thread_local ThreadMemory memory;
-            float* const unfolded = memory.floats(depth * columns);
-            unfold(convolution.inputOf(itemGroup, run), geometry, begin, end, unfolded);
-            const std::int64_t resultOffset = convolution.resultOffset(itemGroup) + begin;
+            float* const unfolded = memory.floats(weightsPerChannel * columns);
+            unfold(convolution.inputOf(channelGroup, run), geometry, begin, end, unfolded);
+            const std::int64_t resultOffset = convolution.resultOffset(channelGroup) + begin;
             float* const result = run.out<float>() + resultOffset;
-            multiplySingleThreaded(geometry.groupOutputChannels, columns, depth,
-                                   convolution.weightsOf(itemGroup, run),
-                                   {.elements = unfolded, .rowStep = columns}, result, size);
-            finishProduct(fused.forRows(run, convolution.firstOutputChannel(itemGroup), resultOffset), result,
-                          geometry.groupOutputChannels, columns, size);
+            multiplySingleThreaded(geometry.groupOutputChannels, columns, weightsPerChannel,
+                                   convolution.weightsOf(channelGroup, run),
+                                   {.elements = unfolded, .rowStep = columns}, result, outputSize);
+            finishProduct(fused.forRows(run, convolution.firstOutputChannel(channelGroup), resultOffset),
+                          result, geometry.groupOutputChannels, columns, outputSize);
         };
         kernel.run = [=](const Run& run) {
-            runParts(itemGroups * blocksPerGroup,
+            runParts(channelGroups * blocksPerGroup,
                      CallableRef([&](std::int64_t block) { computeBlock(run, block); }));
         };
         return kernel;
     }
     // Otherwise all threads share each matrix product.
-    if (!geometry.isPointwise()) kernel.scratchBytes = bytesFor(depth, size);
+    if (!geometry.isPointwise()) kernel.scratchBytes = bytesFor(weightsPerChannel, outputSize);
     kernel.run = [=](const Run& run) {
-        for (std::int64_t itemGroup = 0; itemGroup < itemGroups; ++itemGroup) {
-            const std::int64_t resultOffset = convolution.resultOffset(itemGroup);
-            const float* x = convolution.inputOf(itemGroup, run);
+        for (std::int64_t channelGroup = 0; channelGroup < channelGroups; ++channelGroup) {
+            const std::int64_t resultOffset = convolution.resultOffset(channelGroup);
+            const float* x = convolution.inputOf(channelGroup, run);
             if (!geometry.isPointwise()) {
-                unfold(x, geometry, 0, size, run.scratch<float>());
+                unfold(x, geometry, 0, outputSize, run.scratch<float>());
                 x = run.scratch<float>();
             }
-            multiply(geometry.groupOutputChannels, size, depth, convolution.weightsOf(itemGroup, run),
-                     {.elements = x, .rowStep = size}, run.out<float>() + resultOffset, size,
-                     fused.forRows(run, convolution.firstOutputChannel(itemGroup), resultOffset));
+            multiply(geometry.groupOutputChannels, outputSize, weightsPerChannel,
+                     convolution.weightsOf(channelGroup, run), {.elements = x, .rowStep = outputSize},
+                     run.out<float>() + resultOffset, outputSize,
+                     fused.forRows(run, convolution.firstOutputChannel(channelGroup), resultOffset));
         }
     };
     return kernel;
@@ -385,9 +390,9 @@ Kernel prepareConvTranspose(Call& call) {
         call.refuse("its weight and its input have incompatible shapes");
     geometry.groupOutputChannels = weightShape[1];
     const FusedArguments fused(call, geometry.groupOutputChannels * geometry.groups);
-    const std::size_t rank = convolution.x.type.shape.size() - 2;
+    const std::size_t spatialRank = convolution.x.type.shape.size() - 2;
     const Shape wantedShape = call.integers("output_shape", {});
-    if (!wantedShape.empty() && wantedShape.size() < rank)
+    if (!wantedShape.empty() && wantedShape.size() < spatialRank)
         call.refuse("its output shape has too few dimensions");
     for (std::size_t i = 0; i < 3; ++i) {
         const std::int64_t input = geometry.input[i], stride = geometry.stride[i];
@@ -399,41 +404,44 @@ Kernel prepareConvTranspose(Call& call) {
         } else {
             geometry.output[i] = uncut - geometry.padding[i];
         }
-        // The last `rank` sizes are the spatial ones, in the wanted shape as well as in `geometry`.
-        if (!wantedShape.empty() && i >= 3 - rank)
-            geometry.output[i] = wantedShape[wantedShape.size() - 3 + i];
+        // The last `spatialRank` sizes are the spatial ones, in the wanted shape as well as in `geometry`.
+        const std::size_t fromEnd = 3 - i;
+        if (!wantedShape.empty() && fromEnd <= spatialRank)
+            geometry.output[i] = wantedShape[wantedShape.size() - fromEnd];
         if (geometry.output[i] < 1) call.refuse("its result would be empty");
     }
     convolution.setResultShape();
 
     const std::int64_t windowSize = geometry.windowSize(), rows = geometry.groupOutputChannels * windowSize,
-                       columns = geometry.inputSize(), size = geometry.outputSize();
+                       columns = geometry.inputSize(), outputSize = geometry.outputSize();
     Kernel kernel;
     kernel.results = {{Kind::real, convolution.resultShape}};
     kernel.scratchBytes = bytesFor(rows, columns);
     kernel.run = [=](const Run& run) {
-        for (std::int64_t itemGroup = 0; itemGroup < convolution.itemGroups(); ++itemGroup) {
-            const std::int64_t firstInputChannel = itemGroup % geometry.groups * geometry.groupInputChannels;
-            const Matrix x{.elements = convolution.inputOf(itemGroup, run), .rowStep = columns},
+        for (std::int64_t channelGroup = 0; channelGroup < convolution.channelGroupsInBatch();
+             ++channelGroup) {
+            const std::int64_t firstInputChannel =
+                channelGroup % geometry.groups * geometry.groupInputChannels;
+            const Matrix x{.elements = convolution.inputOf(channelGroup, run), .rowStep = columns},
                 weights = convolution.weight.matrix(run, firstInputChannel * rows, rows).transposed();
             // A matrix product computes what each input contributes to the outputs around it. Then the
             // contributions are added up.
             float* const contributions = run.scratch<float>();
             multiply(rows, columns, geometry.groupInputChannels, weights, x, contributions, columns);
 
-            const float* const bias = fused.biasFor(run, convolution.firstOutputChannel(itemGroup));
-            float* const result = run.out<float>() + convolution.resultOffset(itemGroup);
+            const float* const bias = fused.biasFor(run, convolution.firstOutputChannel(channelGroup));
+            float* const result = run.out<float>() + convolution.resultOffset(channelGroup);
             const auto addContributions = [&](std::int64_t channel) {
-                float* const to = result + channel * size;
-                std::fill_n(to, size, bias ? bias[channel] : 0.0f);
+                float* const to = result + channel * outputSize;
+                std::fill_n(to, outputSize, bias ? bias[channel] : 0.0f);
                 for (std::int64_t element = 0; element < windowSize; ++element) {
                     const float* const from = contributions + (channel * windowSize + element) * columns;
-                    const auto addToOutputs = [&](std::int64_t input, std::int64_t output,
+                    const auto addToOutputs = [&](std::int64_t firstInput, std::int64_t firstOutput,
                                                   std::int64_t outputStep, std::int64_t count) {
                         for (std::int64_t i = 0; i < count; ++i)
-                            to[output + i * outputStep] += from[input + i];
+                            to[firstOutput + i * outputStep] += from[firstInput + i];
                     };
-                    WindowElement(geometry, element).forEachRun(0, columns, addToOutputs);
+                    WindowElement(geometry, element).forEachSegment(0, columns, addToOutputs);
                 }
             };
             const Cost cost = windowSize * columns; // of a channel

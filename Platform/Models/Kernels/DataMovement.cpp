@@ -31,8 +31,8 @@ Kernel copy(const Operand& x, const Shape& sizes, const Shape& steps, std::int64
     return kernel;
 }
 
-/// Gives an operand another shape with as many elements, and then copies it with the dimensions of that shape
-/// in another order.
+/// Returns a copy of an operand that is first reshaped to `shape` and then transposed: `order` lists the
+/// dimensions of `shape` in the order of the result.
 Kernel permuted(const Operand& x, const Shape& shape, const std::vector<std::size_t>& order) {
     const Shape steps = rowMajorSteps(shape);
     Shape newSizes, newSteps;
@@ -70,15 +70,15 @@ Kernel reshape(Call& call) {
     // A size of 0 is taken from the dimension of the input at the same distance from the end. Before opset 17
     // (a version of the operation set), the distance from the start counts. A size of -1 is what remains for
     // this dimension.
-    const Shape& given = x.type.shape;
+    const Shape& inputShape = x.type.shape;
     const std::int64_t shift =
-        call.operation().opsetVersion >= 17 ? std::ssize(given) - std::ssize(shape) : 0;
+        call.operation().opsetVersion >= 17 ? std::ssize(inputShape) - std::ssize(shape) : 0;
     std::int64_t others = 1;          // the product of all sizes except the -1
     std::int64_t* inferred = nullptr; // points to the -1, which will be replaced
     for (std::size_t i = 0; i < shape.size(); ++i) {
         const std::int64_t inputAxis = static_cast<std::int64_t>(i) + shift;
-        if (shape[i] == 0 && inputAxis >= 0 && inputAxis < std::ssize(given))
-            shape[i] = given[static_cast<std::size_t>(inputAxis)];
+        if (shape[i] == 0 && inputAxis >= 0 && inputAxis < std::ssize(inputShape))
+            shape[i] = inputShape[static_cast<std::size_t>(inputAxis)];
         if (shape[i] == -1 && !inferred)
             inferred = &shape[i];
         else if (shape[i] < 0 || __builtin_mul_overflow(others, shape[i], &others))
@@ -128,7 +128,7 @@ Kernel shapeOf(Call& call) {
     Tensor result({Kind::integer, {static_cast<std::int64_t>(shape.size())}});
     std::ranges::transform(shape, result.integers(),
                            [](std::int64_t size) { return static_cast<std::int32_t>(size); });
-    return Kernel{.known = {std::move(result)}};
+    return Kernel{.computedResults = {std::move(result)}};
 }
 
 // Rearranging.
@@ -311,6 +311,7 @@ Kernel stack(Call& call) {
                   static_cast<std::int64_t>(parts.size()));
     Shape steps = rowMajorSteps(result);
     const std::int64_t step = steps[axis];
+    // The parts lack the new dimension, so they need no step for it.
     steps.erase(steps.begin() + static_cast<std::ptrdiff_t>(axis));
     std::vector<std::int64_t> offsets;
     for (const Operand& part : parts) {
@@ -344,8 +345,8 @@ Kernel split(Call& call) {
         call.refuse("the sizes of the parts don't match the tensor");
 
     Kernel kernel;
-    // Contiguous parts become views, others are copied. Elements in half precision can't be copied. They only
-    // get here if the parts of the declared shape are contiguous, so the actual shape must be another one.
+    // Contiguous parts become views, others are copied. Elements in half precision can't be copied, so they
+    // are only used if the model declares a shape with contiguous parts. Any other shape is wrong.
     const bool isContiguous = product(shape, 0, axis) == 1;
     if (!isContiguous && x.type.kind == Kind::half) call.refuse("its results have the wrong shapes");
     const Shape steps = rowMajorSteps(shape);
@@ -406,7 +407,7 @@ Kernel range(Call& call) {
         else
             result.integers()[i] = static_cast<std::int32_t>(value);
     }
-    return Kernel{.known = {std::move(result)}};
+    return Kernel{.computedResults = {std::move(result)}};
 }
 
 /// Replaces each index by a vector that is `on_value` at this index and `off_value` everywhere else.
@@ -449,7 +450,7 @@ Kernel nonZero(Call& call) {
     for (const std::int64_t place : found)
         for (std::size_t i = 0; i < steps.size(); ++i)
             *to++ = static_cast<std::int32_t>(place / steps[i] % x.type.shape[i]);
-    return Kernel{.known = {std::move(result)}};
+    return Kernel{.computedResults = {std::move(result)}};
 }
 
 /// Keeps a band around the diagonal of the last two dimensions, and clears the rest. "lower" and "upper" are
@@ -512,7 +513,7 @@ Kernel pad(Call& call) {
     // "pad" holds the amounts before and after each of the last dimensions. The others aren't padded.
     const std::size_t unpadded = shape.size() - amounts.size() / 2;
     std::vector<PaddedAxis> axes;
-    Shape result = shape;
+    Shape newShape = shape;
     for (std::size_t i = 0; i < shape.size(); ++i) {
         const std::int64_t before = i < unpadded ? 0 : amounts[2 * (i - unpadded)],
                            after = i < unpadded ? 0 : amounts[2 * (i - unpadded) + 1];
@@ -522,15 +523,15 @@ Kernel pad(Call& call) {
         if (std::min(before, after) < 0 || widest > maxAmount || reflectsTooMuch ||
             (mode == Mode::replicate && shape[i] == 0))
             call.refuse("\"pad\" is out of range");
-        result[i] += before + after;
-        axes.push_back({shape[i], before, result[i], mode});
+        newShape[i] += before + after;
+        axes.push_back({shape[i], before, newShape[i], mode});
     }
     // The result is filled line by line, along its last dimension.
     const PaddedAxis last = axes.back();
     axes.pop_back();
-    const std::int64_t lines = checkedProduct({result.begin(), result.end() - 1});
+    const std::int64_t lines = checkedProduct({newShape.begin(), newShape.end() - 1});
     Kernel kernel;
-    kernel.results = {{x.type.kind, std::move(result)}};
+    kernel.results = {{x.type.kind, std::move(newShape)}};
     kernel.run = [=](const Run& run) {
         parallelFor(lines, Cost{last.newSize}, [&](std::int64_t firstLine, std::int64_t endLine) {
             for (std::int64_t line = firstLine; line < endLine; ++line) {

@@ -15,6 +15,8 @@
 namespace platform::network {
 namespace {
 
+constexpr Cost elementCost = 8; // an estimate for reading and converting an element
+
 /// Whether so few elements aren't 0 that it is worth storing only these, in four bytes each.
 bool areSparse(std::int64_t nonZeros, std::int64_t elements) { return nonZeros <= elements / 16; }
 
@@ -60,9 +62,9 @@ std::optional<Values> distinctValues(const float* x, std::int64_t count, bool ne
     if (needsZero) values[0] = 0;
     constexpr std::int64_t atOnce = 64;
     for (std::int64_t first = 0; first < count; first += atOnce) {
-        const std::int64_t runLength = std::min(atOnce, count - first);
-        if (areAmong(values, x + first, runLength)) continue;
-        for (std::int64_t i = first; i < first + runLength; ++i) {
+        const std::int64_t segmentLength = std::min(atOnce, count - first);
+        if (areAmong(values, x + first, segmentLength)) continue;
+        for (std::int64_t i = first; i < first + segmentLength; ++i) {
             if (std::find(values.begin(), values.end(), x[i]) != values.end()) continue;
             const bool isFull = std::isfinite(values.back());
             if (isFull || !std::isfinite(x[i])) return std::nullopt;
@@ -84,11 +86,11 @@ LAVENA_VECTORIZED void findIndices(const Values& values, const float* x, std::in
     }
 }
 
-/// Converts the values of a row to integers and returns their scale. Returns nothing if no scale fits well,
-/// for example because a few values are much larger than the rest. `indices` holds the index of each
-/// element's value.
-std::optional<float> makeTable(const Values& values, const std::vector<std::uint8_t>& indices,
-                               std::int8_t* table) {
+/// Converts the distinct values of a row to integers, writes these to `table` and returns their scale.
+/// Returns nothing if no scale fits well, for example because a few values are much larger than the rest.
+/// `indices` holds the index of each element's value, which tells how often a value occurs.
+std::optional<float> quantizeValues(const Values& values, const std::vector<std::uint8_t>& indices,
+                                    std::int8_t* table) {
     std::array<float, 16> occurrences{}; // of each value
     for (const std::uint8_t index : indices) ++occurrences[index];
     float maximum = 0, squares = 0; // the squares of all elements are added up
@@ -112,7 +114,7 @@ std::optional<float> makeTable(const Values& values, const std::vector<std::uint
             best = scale;
         }
     }
-    constexpr float tolerable = 0.01f; // the average error, compared with the average element
+    constexpr float tolerable = 0.01f; // ratio of the errors' root mean square to that of the elements
     if (!(leastError <= tolerable * tolerable * squares)) return std::nullopt;
     for (std::size_t i = 0; i < count; ++i) table[i] = static_cast<std::int8_t>(nearest(values[i] / best));
     return best;
@@ -135,25 +137,25 @@ LAVENA_VECTORIZED void lookUpNumbers(const std::int8_t* indices, const std::int8
     const Bytes numbers = *reinterpret_cast<const Bytes*>(table);
     for (std::int64_t i = 0; i < count; i += groupSize) {
         const Bytes pairs = *reinterpret_cast<const Bytes*>(indices + i / 2);
-        const Bytes firstHalf = pairs & 15, secondHalf = pairs >> 4;
-        *reinterpret_cast<Bytes*>(to + i) = __builtin_shuffle(numbers, firstHalf);
-        *reinterpret_cast<Bytes*>(to + i + halfGroup) = __builtin_shuffle(numbers, secondHalf);
+        const Bytes low = pairs & 15, high = pairs >> 4;
+        *reinterpret_cast<Bytes*>(to + i) = __builtin_shuffle(numbers, low);
+        *reinterpret_cast<Bytes*>(to + i + halfGroup) = __builtin_shuffle(numbers, high);
     }
 }
 
 } // namespace
 
 EightBitMatrix::EightBitMatrix(std::int64_t rows, std::int64_t rowLength, const ReadRow& readRow)
-    : rows_(rows), rowLength_(rowLength), paddedRows_(rows + paddingRows) {
-    // Each part has its own scale, so more parts are rounded more finely. Narrow matrices have up to four
-    // parts, although fewer would do: their products have few terms, whose errors hardly cancel out.
+    : rows_(rows), rowLength_(rowLength), rowsWithPadding_(rows + paddingRows) {
+    // Each part has its own scale, so shorter parts are rounded more finely. Rows of narrow matrices have up
+    // to four, although fewer would do: their products have few terms, whose errors hardly cancel out.
     constexpr std::int64_t alignment = 64;
     const std::int64_t necessaryParts = (rowLength + maxPartLength - 1) / maxPartLength,
                        finerParts = std::min<std::int64_t>(4, rowLength / alignment),
                        wantedParts = std::max({necessaryParts, finerParts, std::int64_t{1}});
     partLength_ = (rowLength + wantedParts - 1) / wantedParts;
     partLength_ = (partLength_ + alignment - 1) / alignment * alignment;
-    partsPerRow_ = (rowLength + partLength_ - 1) / partLength_; // fewer, if longer parts cover the row
+    partsPerRow_ = (rowLength + partLength_ - 1) / partLength_; // rounding up may leave fewer parts
 
     // Up to 64 rows are examined to find out how to store the matrix.
     constexpr std::int64_t maxSamples = 64;
@@ -178,8 +180,8 @@ EightBitMatrix::EightBitMatrix(std::int64_t rows, std::int64_t rowLength, const 
     storeNumbers(readRow, Form::integers);
 }
 
-/// Finds the factors of the columns whose elements are more than four times as large or as small as usual.
-/// `columnMagnitudes` are the sums of each column's absolute values.
+/// Finds the columns whose elements are more than four times as large or as small as usual, and the factors
+/// by which these columns are divided. `columnMagnitudes` are the sums of each column's absolute values.
 void EightBitMatrix::findColumnFactors(const std::vector<float>& columnMagnitudes) {
     std::vector<float> sorted = columnMagnitudes;
     std::ranges::replace_if(
@@ -196,12 +198,12 @@ void EightBitMatrix::findColumnFactors(const std::vector<float>& columnMagnitude
     if (std::ranges::count(columnFactors_, 1.0f) == rowLength_) columnFactors_.clear();
 }
 
-/// Stores only the elements that aren't 0. Returns false if the matrix has too many of them, if one is too
-/// large for half precision, or if rows are too long for 16-bit column numbers.
+/// Stores only the elements that aren't 0, in half precision. Returns false if the matrix has too many of
+/// them, if one is too large, or if rows are too long for 16-bit column numbers.
 bool EightBitMatrix::storeSparse(const ReadRow& readRow) {
     if (rowLength_ > std::numeric_limits<std::uint16_t>::max()) return false;
     const auto forEach = [&](const auto& visit) {
-        parallelFor(rows_, Cost{8 * rowLength_}, [&](std::int64_t first, std::int64_t last) {
+        parallelFor(rows_, elementCost * rowLength_, [&](std::int64_t first, std::int64_t last) {
             thread_local ThreadMemory memory;
             float* const row = memory.floats(rowLength_);
             for (std::int64_t i = first; i < last; ++i) {
@@ -225,25 +227,25 @@ bool EightBitMatrix::storeSparse(const ReadRow& readRow) {
         start = static_cast<std::uint32_t>(count);
     }
     if (!fitHalfPrecision || !areSparse(count, rows_ * rowLength_)) return false;
-    elements_.columns.resize(static_cast<std::size_t>(count));
-    elements_.values.resize(static_cast<std::size_t>(count));
+    nonZeros_.columns.resize(static_cast<std::size_t>(count));
+    nonZeros_.values.resize(static_cast<std::size_t>(count));
     forEach([&](std::size_t i, const float* row) {
         std::size_t next = starts[i];
         for (std::int64_t column = 0; column < rowLength_; ++column) {
             if (row[column] == 0) continue;
-            elements_.columns[next] = static_cast<std::uint16_t>(column);
-            elements_.values[next++] = static_cast<Float16>(row[column]);
+            nonZeros_.columns[next] = static_cast<std::uint16_t>(column);
+            nonZeros_.values[next++] = static_cast<Float16>(row[column]);
         }
     });
-    elements_.starts = std::move(starts);
+    nonZeros_.starts = std::move(starts);
     return true;
 }
 
-/// Stores the elements as integers, or as indices of a table for each row. Returns false if a row doesn't
-/// fit.
+/// Stores the elements as integers, or as indices of a table for each row. Returns false if the values of a
+/// row don't fit a table.
 bool EightBitMatrix::storeNumbers(const ReadRow& readRow, Form form) {
     const bool haveTables = form == Form::tables;
-    const auto parts = static_cast<std::size_t>(paddedRows_ * partsPerRow_);
+    const auto parts = static_cast<std::size_t>(rowsWithPadding_ * partsPerRow_);
     partBytes_ = haveTables ? partLength_ / 2 : partLength_; // an index takes 4 bits
     numbers_ = std::static_pointer_cast<std::int8_t>(allocate(parts * static_cast<std::size_t>(partBytes_)));
     for (std::int64_t part = 0; part < partsPerRow_; ++part) {
@@ -252,10 +254,10 @@ bool EightBitMatrix::storeNumbers(const ReadRow& readRow, Form form) {
     }
     partScales_.assign(parts, 0);
     partSums_.assign(parts, 0);
-    corrections_.assign(static_cast<std::size_t>(paddedRows_), 0);
-    tables_.assign(haveTables ? static_cast<std::size_t>(paddedRows_ * tableSize) : 0, 0);
+    corrections_.assign(static_cast<std::size_t>(rowsWithPadding_), 0);
+    tables_.assign(haveTables ? static_cast<std::size_t>(rowsWithPadding_ * tableSize) : 0, 0);
     std::atomic<bool> fit = true;
-    parallelFor(rows_, Cost{8 * rowLength_}, [&](std::int64_t first, std::int64_t last) {
+    parallelFor(rows_, elementCost * rowLength_, [&](std::int64_t first, std::int64_t last) {
         thread_local ThreadMemory memory;
         float* const elements = memory.floats(rowLength_);
         for (std::int64_t row = first; row < last && fit; ++row) {
@@ -283,7 +285,7 @@ bool EightBitMatrix::tabulateRow(std::int64_t row, const float* elements) {
                    static_cast<std::uint8_t>(std::ranges::lower_bound(*values, 0.0f) - values->begin()));
     findIndices(*values, elements, rowLength_, indices.data());
     std::int8_t* const table = tables_.data() + row * tableSize;
-    const auto scale = makeTable(*values, indices, table);
+    const auto scale = quantizeValues(*values, indices, table); // `indices` tells how often each value occurs
     if (!scale) return false;
     for (std::int64_t part = 0; part < partsPerRow_; ++part) {
         std::int8_t* to = addressOf(part, row);
@@ -335,10 +337,10 @@ void EightBitMatrix::findCorrection(std::int64_t row, const float* elements) {
 IntegerFunctions::Rows EightBitMatrix::rowsFrom(std::int64_t first) const {
     return {.numbers = numbers_.get() + first * partBytes_,
             .rowStep = partBytes_,
-            .partStep = paddedRows_ * partBytes_,
+            .partStep = rowsWithPadding_ * partBytes_,
             .tables = tables_.empty() ? nullptr : tables_.data() + first * tableSize,
             .scales = partScales_.data() + first,
-            .scaleStep = paddedRows_,
+            .scaleStep = rowsWithPadding_,
             .parts = partsPerRow_};
 }
 
@@ -350,6 +352,7 @@ float EightBitMatrix::element(std::int64_t row, std::int64_t column) const {
         number = stored[place];
     else
         number = tables_[static_cast<std::size_t>(row * tableSize + indexAt(stored, place))];
+    // The correction restores the sum of the row, which rounding has changed.
     return static_cast<float>(number) * scales(part)[row] + corrections()[row];
 }
 
@@ -357,27 +360,28 @@ void EightBitMatrix::read(std::int64_t first, std::int64_t count, float* to) con
     while (count > 0) {
         const std::int64_t row = first / rowLength_, column = first % rowLength_, part = column / partLength_;
         // Reads up to the end of the part or of the row.
-        const std::int64_t runLength =
+        const std::int64_t segmentLength =
             std::min({count, (part + 1) * partLength_ - column, rowLength_ - column});
         if (isSparse()) {
-            std::fill_n(to, runLength, 0.0f);
-            const auto* const start = elements_.starts.data() + row;
+            std::fill_n(to, segmentLength, 0.0f);
+            const auto* const start = nonZeros_.starts.data() + row;
             for (std::size_t i = start[0]; i < start[1]; ++i) {
-                const std::int64_t indexInRun = elements_.columns[i] - column;
-                if (indexInRun >= 0 && indexInRun < runLength)
-                    to[indexInRun] = static_cast<float>(elements_.values[i]);
+                const std::int64_t indexInSegment = nonZeros_.columns[i] - column;
+                if (indexInSegment >= 0 && indexInSegment < segmentLength)
+                    to[indexInSegment] = static_cast<float>(nonZeros_.values[i]);
             }
         } else {
             std::int8_t buffer[maxPartLength];
+            // The correction restores the sum of the row, which rounding has changed.
             dequantize(numbers(part, row, buffer) + column % partLength_, scales(part)[row],
-                       corrections()[row], to, runLength);
+                       corrections()[row], to, segmentLength);
         }
         if (!columnFactors_.empty())
-            for (std::int64_t i = 0; i < runLength; ++i)
+            for (std::int64_t i = 0; i < segmentLength; ++i)
                 to[i] *= columnFactors_[static_cast<std::size_t>(column + i)];
-        first += runLength;
-        count -= runLength;
-        to += runLength;
+        first += segmentLength;
+        count -= segmentLength;
+        to += segmentLength;
     }
 }
 

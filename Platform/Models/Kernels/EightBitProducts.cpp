@@ -483,10 +483,10 @@ struct SparseRows {
     const float* values;          ///< value of each element, from the first of these rows on
 
     SparseRows(const EightBitMatrix& weights, std::int64_t first, std::int64_t rows, ThreadMemory& memory)
-        : starts(weights.elements().starts.data() + first), columns(weights.elements().columns.data()) {
+        : starts(weights.nonZeros().starts.data() + first), columns(weights.nonZeros().columns.data()) {
         const std::uint32_t count = starts[rows] - starts[0];
         float* const elements = memory.floats(count);
-        convert(weights.elements().values.data() + starts[0], elements, count);
+        convert(weights.nonZeros().values.data() + starts[0], elements, count);
         values = elements;
     }
 
@@ -522,7 +522,7 @@ void multiplySparse(const EightBitMatrix& weights, std::int64_t firstRow, std::i
         float* const copy = vectorMemory.floats(depth);
         for (std::int64_t column = 0; column < columns; ++column) {
             x.from(0, column).transposed().copyRow(0, depth, copy);
-            // An estimate: one element in 16 is stored at most, and takes about four operations.
+            // An estimate: at most one element in 16 is stored, and each takes about four operations.
             const Cost rowCost = depth / 4;
             parallelFor(rows, rowCost, [&](std::int64_t first, std::int64_t last) {
                 thread_local ThreadMemory valueMemory, sumMemory;
@@ -535,7 +535,7 @@ void multiplySparse(const EightBitMatrix& weights, std::int64_t firstRow, std::i
         }
         return;
     }
-    // Many columns are processed in blocks of 64.
+    // If there are more columns, they are processed in blocks of 64.
     runParts(
         (columns + tileColumns - 1) / tileColumns, CallableRef([&](std::int64_t block) {
             thread_local ThreadMemory xMemory, valueMemory, sumMemory;
@@ -554,7 +554,8 @@ void multiplySparse(const EightBitMatrix& weights, std::int64_t firstRow, std::i
         }));
 }
 
-/// Multiplies some rows of the weights by a few columns, which `packVectors` has packed.
+/// Multiplies some rows of the weights by a few columns, which `packVectors` has packed. The destination
+/// begins with the product of the first of these rows.
 void multiplyVectors(const EightBitMatrix& weights, std::int64_t firstRow, std::int64_t rows,
                      std::int64_t columns, float* packed, const Destination& destination) {
     thread_local ThreadMemory memory;
@@ -589,7 +590,7 @@ public:
     std::int64_t columnsOf(std::int64_t block) const {
         return std::min(tileColumns, columns_ - block * tileColumns);
     }
-    PackedColumns operator[](std::int64_t block) const { return {weights_, memory_ + block * blockFloats_}; }
+    PackedColumns blockAt(std::int64_t block) const { return {weights_, memory_ + block * blockFloats_}; }
 
     void pack(const Matrix& x) const {
         runParts(count(), CallableRef([&](std::int64_t block) { packBlock(x, block); }));
@@ -597,7 +598,7 @@ public:
     void packBlock(const Matrix& x, std::int64_t block) const {
         for (std::int64_t part = 0; part < weights_.parts(); ++part)
             Packer(weights_, part, x.from(part * weights_.partLength(), block * tileColumns),
-                   columnsOf(block), (*this)[block])
+                   columnsOf(block), blockAt(block))
                 .pack();
     }
 
@@ -614,7 +615,7 @@ public:
         runParts(bands * blocks, CallableRef([&](std::int64_t part) {
                      const std::int64_t band = part / blocks, block = part % blocks;
                      const std::int64_t row = band * bandRows;
-                     multiplyBlock(weights_, firstRow + row, std::min(bandRows, rows - row), (*this)[block],
+                     multiplyBlock(weights_, firstRow + row, std::min(bandRows, rows - row), blockAt(block),
                                    columnsOf(block), destination.from(row, block * tileColumns));
                  }));
     }
@@ -628,7 +629,7 @@ private:
 } // namespace
 
 bool canMultiplyEightBits(const EightBitMatrix& weights, std::int64_t columns) {
-    const bool canMultiplyTiles = integerFunctions() != nullptr;
+    const bool canMultiplyTiles = integerFunctions() != nullptr; // these exist only for some processors
     const bool needsTiles = columns >= minColumnsForTiles && !weights.isSparse();
     return canMultiplyTiles || !needsTiles;
 }
@@ -645,7 +646,7 @@ void multiplyEightBitsSingleThreaded(const EightBitMatrix& weights, std::int64_t
         const std::int64_t count = std::min(tileColumns, columns - column);
         const PackedBlocks packed(weights, count, memory);
         packed.packBlock(x.from(0, column), 0);
-        multiplyBlock(weights, firstRow, rows, packed[0], count, destination.from(0, column));
+        multiplyBlock(weights, firstRow, rows, packed.blockAt(0), count, destination.from(0, column));
     }
 }
 
@@ -658,7 +659,8 @@ void multiplyEightBits(const EightBitMatrix& weights, std::int64_t firstRow, std
     if (columns < minColumnsForTiles) {
         float* const packed = packVectors(weights, columns, x, memory);
         // With so few columns, reading the weights takes longer than multiplying them. So even a small part,
-        // of 32 KiB, is worth a thread. Parts begin at multiples of four rows, which are processed together.
+        // of 32 KiB, is worth a thread. Two parts per core are enough to keep all cores busy. Parts begin at
+        // multiples of four rows, which are processed together.
         constexpr Cost minPartCost = 1 << 15;
         const std::int64_t parts =
             std::clamp<std::int64_t>(rows * weights.rowLength() / minPartCost, 1, 2 * coresInUse());
@@ -683,18 +685,19 @@ void multiplyEightBitsTwice(const EightBitMatrix& first, const BiasAndActivation
     thread_local ThreadMemory memory, betweenMemory;
     const PackedBlocks packed(first, columns, memory), packedBetween(second, columns, betweenMemory);
     packed.pack(x);
-    // Computes the first product, which is packed for the second one. The rows that are packed as one part
-    // are computed together, so they are still in the cache.
+    // Computes the first product, and packs it for the second one, in which column i of `second` is
+    // multiplied by row i of the first product. The columns are divided into parts. The rows for one part are
+    // computed and packed together, so they are still in the cache.
     const std::int64_t rowsPerPart = second.partLength(), blocks = packed.count();
     const auto computePart = [&](std::int64_t part, std::int64_t block) {
         const std::int64_t row = part * rowsPerPart, rows = std::min(rowsPerPart, first.rows() - row),
                            count = packed.columnsOf(block);
-        float* const products = multiplyPacked(first, row, rows, packed[block], count);
+        float* const products = multiplyPacked(first, row, rows, packed.blockAt(block), count);
         finishProduct(
             {.rowBias = between.rowBias ? between.rowBias + row : nullptr, .activation = between.activation},
             products, rows, count, tileColumns);
         const Matrix secondX{.elements = products, .rowStep = tileColumns};
-        Packer(second, part, secondX, count, packedBetween[block]).pack();
+        Packer(second, part, secondX, count, packedBetween.blockAt(block)).pack();
     };
     runParts(second.parts() * blocks,
              CallableRef([&](std::int64_t i) { computePart(i / blocks, i % blocks); }));

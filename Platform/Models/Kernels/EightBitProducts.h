@@ -9,10 +9,10 @@ namespace platform::network {
 
 /// Products of 8-bit weights and a matrix x in single precision.
 ///
-/// If the processor has `IntegerFunctions`, x is converted to integers first: to 16 bits if it has only a few
-/// columns, otherwise to 8 bits. Each column of x is divided into parts, like each row of the weights, and
-/// each part has a scale. Rows of x with much larger numbers than the rest stay in single precision. If the
-/// weights are sparse, x isn't converted at all.
+/// If there are `IntegerFunctions` for the processor, x is converted to integers first: to 16 bits if it has
+/// only a few columns, otherwise to 8 bits. Each column of x is divided into parts, like each row of the
+/// weights, and each part has a scale. Rows of x with much larger numbers than the rest stay in single
+/// precision. If the weights are sparse, x isn't converted at all.
 
 /// Whether `multiplyEightBits` supports these weights and this number of columns on this processor. If not,
 /// convert the weights to single precision.

@@ -12,7 +12,6 @@ namespace platform::network {
 namespace {
 
 using Integer = std::int32_t;
-constexpr Kind booleanKind = Kind::integer; // booleans are stored as integers
 
 // Two operands.
 
@@ -280,6 +279,7 @@ void addUnary(KernelTable& table) {
     table["floor"] = [](Call& call) { return rounding(call, [](float x) { return std::floor(x); }); };
     table["round"] = [](Call& call) { return rounding(call, [](float x) { return std::nearbyint(x); }); };
 
+    // Costs are approximate numbers of simple operations, such as additions.
     table["cos"] = realFunction<cosine, Cost{16}>;
     table["erf"] = realFunction<errorFunction, Cost{8}>;
     table["exp"] = realFunction<exponential, Cost{8}>;
@@ -297,7 +297,7 @@ void addUnary(KernelTable& table) {
     table["sinh"] = realFunction<std::sinh, libraryCost>;
     table["tan"] = realFunction<std::tan, libraryCost>;
     table["log"] = [](Call& call) {
-        const float epsilon = call.real("epsilon", 1e-45f);
+        const float epsilon = call.real("epsilon", 1e-45f); // the smallest number above 0, to avoid log(0)
         return eachReal(call, Cost{8}, [=](float x) { return logarithm(x + epsilon); });
     };
     table["rsqrt"] = [](Call& call) {
@@ -318,7 +318,8 @@ void addBinary(KernelTable& table) {
     table["add"] = simpleArithmetic<std::plus<>>;
     table["sub"] = simpleArithmetic<std::minus<>>;
     table["mul"] = simpleArithmetic<std::multiplies<>>;
-    // The quotient of integers is an integer, too, rounded towards 0.
+    // Costs are approximate numbers of simple operations, such as additions. The quotient of integers is an
+    // integer, too, rounded towards 0.
     table["real_div"] = [](Call& call) {
         return arithmetic(
             call, Cost{2}, [](float x, float y) { return x / y; },

@@ -53,8 +53,8 @@ Kernel eachReal(Call& call, Cost cost, Function function) {
 }
 
 /// Visits the elements of N arrays together, after broadcasting the arrays to a common shape by NumPy's
-/// rules, which repeat dimensions of size 1. The elements come in rows, and several rows form a group.
-/// Neighbouring dimensions are merged if possible, so that rows are long.
+/// rules, which repeat dimensions of size 1. The last dimension gives the rows, and the one before it groups
+/// of rows. Neighbouring dimensions are merged if possible, so that rows are long.
 template<std::size_t N>
 struct Broadcast {
     using Offsets = std::array<std::int64_t, N>;
@@ -67,7 +67,8 @@ struct Broadcast {
     Shape outerSizes;                ///< sizes of the dimensions around a group, the innermost first
     std::vector<Offsets> outerSteps; ///< each array's step in those dimensions
 
-    /// A group of rows, or a part of it.
+    /// What is processed at once: the rows of one group, or some of them if several threads share the group.
+    /// In each array, they are `rowSteps` apart.
     struct RowGroup {
         Offsets starts;            ///< where the first row starts in each array
         std::int64_t resultOffset; ///< where it starts in the result
@@ -102,8 +103,8 @@ struct Broadcast {
                 dimensionSteps[array] = size == 1 ? 0 : nextSteps[array];
                 nextSteps[array] *= size;
             }
-            // A single loop can cover this dimension and the previous, inner one if no array has a gap
-            // between its inner rows: it steps from one row to the next as it does within a row.
+            // A single loop can cover this dimension and the previous, inner one if each array is evenly
+            // spaced across both. A step in this dimension is then as long as all inner steps together.
             bool canMerge = !sizes.empty();
             for (std::size_t array = 0; canMerge && array < N; ++array)
                 canMerge = dimensionSteps[array] == steps.back()[array] * sizes.back();
@@ -154,7 +155,7 @@ struct Broadcast {
                                .rowLength = rowLength};
                 for (std::size_t array = 0; array < N; ++array)
                     group.starts[array] = rowSteps[array] * rowInGroup;
-                // Adds the offset of the group, whose index in each outer dimension follows from its number.
+                // Adds the offset of the group, which depends on its index in each outer dimension.
                 std::int64_t rest = first / groupRows;
                 for (std::size_t i = 0; i < outerSizes.size(); ++i) {
                     const std::int64_t index = rest % outerSizes[i];

@@ -28,8 +28,8 @@ struct FusedArguments {
         return addend ? run.in<float>(*addend) + first : nullptr;
     }
     /// Returns the bias, the activation and the addend for a part of the result. `firstBias` is the index of
-    /// the bias for the part's first row, and `resultOffset` the index of its first element in the whole
-    /// result.
+    /// the first row's bias. `resultOffset` is the index of the part's first element in the whole result, and
+    /// also in the addend, which has the same shape.
     BiasAndActivation forRows(const Run& run, std::int64_t firstBias = 0,
                               std::int64_t resultOffset = 0) const {
         return {.rowBias = biasFor(run, firstBias),

@@ -206,6 +206,7 @@ struct EightBitProduct {
 
     EightBitProduct(std::int64_t resultRows, std::int64_t resultColumns, std::int64_t depth, const Matrix& a,
                     const Matrix& b, float* resultElements, std::int64_t resultStep) {
+        // The weights are read row by row, so they must be transposed if they are b, but not if they are a.
         const bool weightsAreLeft = a.eightBits && !a.isTransposed && b.elements;
         const bool weightsAreRight = b.eightBits && b.isTransposed && a.elements;
         if (!weightsAreLeft && !weightsAreRight) return;
@@ -239,10 +240,11 @@ void multiplySingleThreaded(std::int64_t rows, std::int64_t columns, std::int64_
         return multiplyEightBitsSingleThreaded(*product.weights, product.firstRow, product.rows,
                                                product.columns, product.x, product.result);
     // Products with a vector have their own functions, which take as long as reading the matrix once. The
-    // general function would copy the matrix first. The elements of the vector must be adjacent.
+    // general function would copy the matrix first. Only a vector with adjacent elements counts, such as a
+    // row of a matrix that isn't transposed.
     const bool aIsVector = rows == 1 && (!a.isTransposed || a.rowStep == 1 || depth == 1);
     const bool bIsVector = columns == 1 && (b.isTransposed || b.rowStep == 1 || depth == 1);
-    if (!a.elements || !b.elements) {
+    if (!a.elements || !b.elements) { // one of them isn't in single precision
         if (bIsVector && !a.isTransposed && a.halfPrecision && b.elements)
             return dotFloat16Rows(a.halfPrecision, a.rowStep, b.elements, depth, rows, result, resultStep);
         if (aIsVector && b.isTransposed && b.halfPrecision && a.elements)
@@ -259,8 +261,8 @@ void multiplySingleThreaded(std::int64_t rows, std::int64_t columns, std::int64_
     if (aIsVector && b.isTransposed)
         return dotRows(b.elements, b.rowStep, a.elements, depth, columns, result, 1);
     if (aIsVector) return combineRows(b.elements, b.rowStep, a.elements, depth, columns, result);
-    // oneDNN computes everything else. If b is transposed, 16 rows take it three times as long as 15 rows.
-    // Unless there are many rows or columns, the rows are therefore divided into groups of at most 15.
+    // oneDNN computes everything else. If b is transposed, 16 rows take it three times as long as 15 rows. So
+    // groups of at most 15 rows are faster, unless there are many rows or columns.
     constexpr std::int64_t quickRows = 15, manyRows = 64, manyColumns = 192;
     if (!a.isTransposed && b.isTransposed && rows > quickRows && rows < manyRows && columns < manyColumns) {
         const std::int64_t parts = (rows + quickRows - 1) / quickRows;

@@ -80,8 +80,8 @@ Kernel gather(Call& call) {
     if (size == 0 && kernel.results[0].count() > 0) call.refuse("its input is a scalar or empty");
     kernel.run = [=](const Run& run) {
         parallelFor(batches * outer * count, Cost{inner}, [&](std::int64_t first, std::int64_t last) {
-            // Each step copies one slice. The slices for all indices of a batch form a block, and there are
-            // `outer` blocks for each batch.
+            // Each step copies one slice. The result has `outer` blocks for each batch, and a block has
+            // `count` slices: one for each index.
             for (std::int64_t slice = first; slice < last; ++slice) {
                 const std::int64_t block = slice / count, batch = block / outer;
                 const Integer index = run.in<Integer>(indices)[batch * count + slice % count];
@@ -99,7 +99,7 @@ Kernel gather(Call& call) {
     return kernel;
 }
 
-/// The sizes of a tensor and its indices, which may differ only along one axis.
+/// The sizes of a tensor and of another one that holds indices for it. They may differ only along one axis.
 struct AlongAxis {
     std::int64_t outer;       ///< the product of the sizes before the axis
     std::int64_t size;        ///< the size of the tensor along the axis
@@ -141,9 +141,9 @@ Kernel gatherAlongAxis(Call& call) {
 /// Positions in a tensor, each of which takes several indices. For example, the indices [2, 5] refer to row 2
 /// and column 5.
 struct Positions {
-    Shape sizes;        ///< of the dimensions that the indices refer to
-    std::int64_t count; ///< number of positions in each batch
-    std::int64_t inner; ///< elements at each position
+    Shape sizes;            ///< of the dimensions that the indices refer to
+    std::int64_t count;     ///< number of positions in each batch
+    std::int64_t sliceSize; ///< number of elements at each position
 };
 
 Positions positions(Call& call, const Shape& shape, const Shape& indicesShape, std::size_t batchRank) {
@@ -154,28 +154,29 @@ Positions positions(Call& call, const Shape& shape, const Shape& indicesShape, s
     const std::size_t end = batchRank + static_cast<std::size_t>(indicesPerPosition);
     return {.sizes = partOf(shape, batchRank, end),
             .count = product(indicesShape, batchRank, indicesShape.size() - 1),
-            .inner = product(shape, end)};
+            .sliceSize = product(shape, end)};
 }
 
-/// Takes the elements or slices at positions that consist of several indices.
+/// Takes the elements or slices at certain `Positions`, such as row 2 and column 5.
 Kernel gatherNd(Call& call) {
     const Operand x = call.input("x"), indices = indexOperand(call);
     const Shape& shape = x.type.shape;
     const std::size_t batchRank = batchDimensions(call, shape, indices.type.shape, shape.size());
-    const auto [sizes, count, inner] = positions(call, shape, indices.type.shape, batchRank);
+    const auto [sizes, count, sliceSize] = positions(call, shape, indices.type.shape, batchRank);
     const std::int64_t batches = product(shape, 0, batchRank), batchSize = product(shape, batchRank);
     Kernel kernel;
-    kernel.results = {{x.type.kind, joined({partOf(indices.type.shape, 0, indices.type.shape.size() - 1),
-                                            partOf(shape, batchRank + sizes.size(), shape.size())})}};
+    const Shape positionsShape = partOf(indices.type.shape, 0, indices.type.shape.size() - 1),
+                sliceShape = partOf(shape, batchRank + sizes.size(), shape.size());
+    kernel.results = {{x.type.kind, joined({positionsShape, sliceShape})}};
     if (batchSize == 0 && kernel.results[0].count() > 0) call.refuse("its input is a scalar or empty");
     kernel.run = [=](const Run& run) {
         const Integer* index = run.in<Integer>(indices);
         AnyElement* to = run.out<AnyElement>();
-        for (std::int64_t i = 0; i < batches * count; ++i, to += inner) {
+        for (std::int64_t i = 0; i < batches * count; ++i, to += sliceSize) {
             std::int64_t position = 0;
             for (const std::int64_t size : sizes) position = position * size + clampedIndex(*index++, size);
             const AnyElement* const batchStart = run.in<AnyElement>(x) + i / count * batchSize;
-            copyElements(batchStart + position * inner, to, inner);
+            copyElements(batchStart + position * sliceSize, to, sliceSize);
         }
     };
     return kernel;
@@ -195,7 +196,7 @@ Mode modeOf(Call& call) {
 }
 
 /// Changes elements in place. `mode` tells how each is combined with the corresponding number in `with`.
-/// `Wide` is the type for the calculation.
+/// `Wide` is the type for the calculation, in which integers don't overflow.
 template<typename T, typename Wide>
 void changeAll(Mode mode, T* to, const T* with, std::int64_t count) {
     const auto change = [&](auto function) {
@@ -239,18 +240,18 @@ public:
             changeAll<float, float>(mode_, run.out<float>() + first, run.in<float>(updates) + firstUpdate,
                                     count);
         else
-            changeAll<Integer, std::int64_t>(mode_, run.out<Integer>() + first,
-                                             run.in<Integer>(updates) + firstUpdate, count);
+            changeAll<Integer, /*Wide=*/std::int64_t>(mode_, run.out<Integer>() + first,
+                                                      run.in<Integer>(updates) + firstUpdate, count);
     }
 
-    /// `body` is called after the data has been copied to the result.
+    /// Returns a kernel that copies the data to the result and then calls body(*this, run).
     template<typename Body>
     Kernel kernel(const Call& call, const Shape& updatesShape, Body body) const {
         if (updates.type.shape != updatesShape) call.refuse("the updates have the wrong shape");
         Kernel kernel;
         kernel.results = {data.type};
-        // Only inputs of the result's type can be overwritten. These mustn't include the updates and the
-        // indices, which are read after the data has been copied.
+        // If overwriting is allowed, the result may take the memory of any input of its own type. The updates
+        // and the indices are still read after the data has been copied, so neither may be such an input.
         kernel.mayOverwriteInput = updates.type != data.type && indices.type != data.type;
         const auto bytes = static_cast<std::size_t>(data.type.bytes());
         kernel.run = [*this, bytes, body](const Run& run) {
@@ -271,8 +272,9 @@ std::optional<std::int64_t> positionOf(Integer index, std::int64_t size) {
     return position >= 0 && position < size ? std::optional(position) : std::nullopt;
 }
 
-/// Changes slices of a tensor, one for each index along an axis.
-Kernel scatter(Call& call) {
+/// Changes slices of a tensor, one for each index along an axis. A slice consists of pieces of `inner`
+/// adjacent elements, one in each of the `outer` blocks.
+Kernel scatterSlices(Call& call) {
     const Scatter scatter(call);
     const Shape& shape = scatter.data.type.shape;
     const std::size_t axis = call.has("axis") ? call.axis(shape.size()) : 0;
@@ -283,11 +285,11 @@ Kernel scatter(Call& call) {
                        indexCount = scatter.indices.type.count(), inner = product(shape, axis + 1);
     return scatter.kernel(call, updatesShape, [=](const Scatter& self, const Run& run) {
         const Integer* const indices = run.in<Integer>(self.indices);
-        std::int64_t update = 0;
+        std::int64_t firstUpdate = 0;
         for (std::int64_t i = 0; i < outer; ++i)
-            for (std::int64_t j = 0; j < indexCount; ++j, update += inner)
+            for (std::int64_t j = 0; j < indexCount; ++j, firstUpdate += inner)
                 if (const auto position = positionOf(indices[j], size))
-                    self.change(run, (i * size + *position) * inner, update, inner);
+                    self.change(run, (i * size + *position) * inner, firstUpdate, inner);
     });
 }
 
@@ -302,11 +304,11 @@ Kernel scatterAlongAxis(Call& call) {
             for (std::int64_t j = 0; j < indicesSize; ++j)
                 for (std::int64_t k = 0; k < inner; ++k, ++update)
                     if (const auto position = positionOf(run.in<Integer>(self.indices)[update], size))
-                        self.change(run, (i * size + *position) * inner + k, update, 1);
+                        self.change(run, (i * size + *position) * inner + k, update, /*count*/ 1);
     });
 }
 
-/// Changes the elements or slices at positions that consist of several indices.
+/// Changes the elements or slices at certain `Positions`, such as row 2 and column 5.
 Kernel scatterNd(Call& call) {
     const Scatter scatter(call);
     const Shape& shape = scatter.data.type.shape;
@@ -324,8 +326,8 @@ Kernel scatterNd(Call& call) {
                 isInside = isInside && position;
                 target = isInside ? target * size + *position : 0;
             }
-            const std::int64_t first = target * targets.inner, firstUpdate = i * targets.inner;
-            if (isInside) self.change(run, first, firstUpdate, targets.inner);
+            const std::int64_t first = target * targets.sliceSize, firstUpdate = i * targets.sliceSize;
+            if (isInside) self.change(run, first, firstUpdate, targets.sliceSize);
         }
     });
 }
@@ -336,7 +338,7 @@ void addIndexing(KernelTable& table) {
     table["gather"] = gather;
     table["gather_along_axis"] = gatherAlongAxis;
     table["gather_nd"] = gatherNd;
-    table["scatter"] = scatter;
+    table["scatter"] = scatterSlices;
     table["scatter_along_axis"] = scatterAlongAxis;
     table["scatter_nd"] = scatterNd;
 }

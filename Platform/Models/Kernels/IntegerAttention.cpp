@@ -161,19 +161,19 @@ struct IntegerAttention::Packed {
     std::int64_t keyStep, valueStep; ///< from row to row
 };
 
-IntegerAttention::IntegerAttention(std::int64_t keys, std::int64_t keyWidth, std::int64_t valueWidth,
+IntegerAttention::IntegerAttention(std::int64_t keyCount, std::int64_t keyWidth, std::int64_t valueWidth,
                                    float scale)
     : functions_(integerFunctions()),
-      keys_(keys),
+      keyCount_(keyCount),
       keyWidth_(keyWidth),
       valueWidth_(valueWidth),
-      chunkCount_((keys + chunkSize - 1) / chunkSize),
+      chunkCount_((keyCount + chunkSize - 1) / chunkSize),
       scale_(scale * 1.44269504f) {} // log2(e), because `powerOf2` replaces e^x
 
 bool IntegerAttention::isWorthIt(std::int64_t queries, std::int64_t keys, std::int64_t keyWidth) {
     // In smaller attentions, the time for converting the numbers outweighs the faster products.
     constexpr std::int64_t minQueries = 16, minKeys = 64, minKeyWidth = 16;
-    const bool canStorePairs = keyWidth % 2 == 0;
+    const bool canStorePairs = keyWidth % 2 == 0; // of 16-bit numbers, in 32 bits each
     return integerFunctions() && queries >= minQueries && keys >= minKeys && keyWidth >= minKeyWidth &&
            canStorePairs;
 }
@@ -198,14 +198,14 @@ std::size_t IntegerAttention::packedBytes() const {
 
 void IntegerAttention::packKeys(const Matrix& keys, void* memory) const {
     const Packed packed = layoutIn(memory);
-    forEachRow(keys, keys_, keyWidth_, [&](std::int64_t row, const float* elements) {
+    forEachRow(keys, keyCount_, keyWidth_, [&](std::int64_t row, const float* elements) {
         packed.keyScales[row] = toShorts(elements, keyWidth_, maxQueryKeyInteger(keyWidth_),
                                          reinterpret_cast<std::int16_t*>(packed.keys + row * packed.keyStep));
     });
     // Zeros fill up the last chunk.
     const std::int64_t paddedKeys = chunkCount_ * chunkSize;
-    std::fill(packed.keys + keys_ * packed.keyStep, packed.keys + paddedKeys * packed.keyStep, 0);
-    std::fill(packed.keyScales + keys_, packed.keyScales + paddedKeys, 0.0f);
+    std::fill(packed.keys + keyCount_ * packed.keyStep, packed.keys + paddedKeys * packed.keyStep, 0);
+    std::fill(packed.keyScales + keyCount_, packed.keyScales + paddedKeys, 0.0f);
 }
 
 void IntegerAttention::packValues(const Matrix& values, void* memory) const {
@@ -213,12 +213,13 @@ void IntegerAttention::packValues(const Matrix& values, void* memory) const {
     const auto rowOf = [&](std::int64_t row) {
         return reinterpret_cast<std::int16_t*>(packed.values + row * packed.valueStep);
     };
-    forEachRow(values, valueWidth_, keys_, [&](std::int64_t row, const float* elements) {
-        packed.valueScales[row] = toShorts(elements, keys_, maxValueInteger, rowOf(row));
+    // `values` has one column per key, so it has `valueWidth_` rows.
+    forEachRow(values, valueWidth_, keyCount_, [&](std::int64_t row, const float* elements) {
+        packed.valueScales[row] = toShorts(elements, keyCount_, maxValueInteger, rowOf(row));
     });
-    std::fill_n(rowOf(valueWidth_), keys_, std::int16_t{1}); // the row of ones, see `Packed`
+    std::fill_n(rowOf(valueWidth_), keyCount_, std::int16_t{1}); // the row of ones, see `Packed`
     for (std::int64_t row = 0; row < valueRows(); ++row)
-        std::fill(rowOf(row) + keys_, rowOf(row) + chunkCount_ * chunkSize, std::int16_t{0});
+        std::fill(rowOf(row) + keyCount_, rowOf(row) + chunkCount_ * chunkSize, std::int16_t{0});
 }
 
 void IntegerAttention::attend(const void* memory, const Matrix& queries, std::int64_t count,
@@ -232,7 +233,8 @@ void IntegerAttention::attend(const void* memory, const Matrix& queries, std::in
     thread_local ThreadMemory queryMemory, sumMemory;
     const Packed packed = layoutIn(memory);
 
-    // Packs the queries as the columns of a tile. Unused columns repeat the first query.
+    // Packs the queries as the columns of a tile. Unused columns repeat the first query. The first half of
+    // the memory holds the tile in single precision, and the second half has room for the packed one.
     float* const queryTile = queryMemory.floats(keyWidth_ * tileColumns * 2);
     auto* const packedQueries = reinterpret_cast<std::uint32_t*>(queryTile + keyWidth_ * tileColumns);
     alignas(64) float queryScales[tileColumns];
@@ -244,18 +246,19 @@ void IntegerAttention::attend(const void* memory, const Matrix& queries, std::in
     packColumns(queryTile, tileColumns, keyWidth_, maxQueryKeyInteger(keyWidth_), packedQueries, queryScales);
     for (float& scale : queryScales) scale *= scale_;
 
-    // The products of the values with the exponentials. The last row, which belongs to the row of ones, holds
-    // the sums of the exponentials.
+    // The products of the packed values with the exponentials. The last row of the packed values has only
+    // ones, so the last row of the products holds the sums of the exponentials.
     float(*const sums)[tileColumns] =
         reinterpret_cast<float(*)[tileColumns]>(sumMemory.floats(valueRows() * tileColumns));
     std::fill_n(sums[0], valueRows() * tileColumns, 0.0f);
-    // One number per query, see `updatePeaks`.
+    // For each query: the greatest score so far and in the current chunk, and two factors. These scale `sums`
+    // and the products of the chunk before they are added up, see `updatePeaks`.
     alignas(64) float peaks[tileColumns], chunkPeaks[tileColumns], sumFactors[tileColumns],
         chunkFactors[tileColumns];
     std::fill_n(peaks, tileColumns, -std::numeric_limits<float>::infinity());
     const std::int32_t* rows[tileRows];
-    for (std::int64_t first = 0; first < keys_; first += chunkSize) {
-        const std::int64_t chunkKeys = std::min(chunkSize, keys_ - first);
+    for (std::int64_t first = 0; first < keyCount_; first += chunkSize) {
+        const std::int64_t chunkKeys = std::min(chunkSize, keyCount_ - first);
         std::fill_n(chunkPeaks, tileColumns, -std::numeric_limits<float>::infinity());
         for (std::int64_t tile = 0; tile < chunkKeys; tile += tileRows) {
             for (std::int64_t i = 0; i < tileRows; ++i)
@@ -265,14 +268,14 @@ void IntegerAttention::attend(const void* memory, const Matrix& queries, std::in
             toScores(work->products, packed.keyScales + first + tile, queryScales,
                      std::min(tileRows, chunkKeys - tile), work->scores + tile, chunkPeaks);
         }
-        // The exponentials of two keys are packed together. If the number of keys is odd, any score will do
-        // for the missing key, because `packed.values` holds zeros there.
+        // The exponentials of two keys are packed together. If the number of keys is odd, the missing key
+        // gets the greatest scores. They don't affect the result, because `packed.values` holds zeros there.
         const std::int64_t keyPairs = (chunkKeys + 1) / 2, firstPair = first / 2;
         if (chunkKeys % 2 == 1) std::copy_n(chunkPeaks, tileColumns, work->scores[chunkKeys]);
         packExponentials(work->scores, chunkPeaks, keyPairs, work->exponentials[0]);
         updatePeaks(peaks, chunkPeaks, sumFactors, chunkFactors);
         for (std::int64_t tile = 0; tile < valueRows(); tile += tileRows) {
-            for (std::int64_t i = 0; i < tileRows; ++i)
+            for (std::int64_t i = 0; i < tileRows; ++i) // repeats the row of ones to fill the last tile
                 rows[i] = packed.values + std::min(tile + i, valueWidth_) * packed.valueStep + firstPair;
             functions_->multiplyShorts(rows, reinterpret_cast<const std::int32_t*>(work->exponentials),
                                        keyPairs, work->products);
@@ -280,7 +283,7 @@ void IntegerAttention::attend(const void* memory, const Matrix& queries, std::in
                         sums + tile);
         }
     }
-    const float* const exponentialSums = sums[valueWidth_];
+    const float* const exponentialSums = sums[valueWidth_]; // from the row of ones after the values
     for (std::int64_t row = 0; row < valueWidth_; ++row)
         for (std::int64_t i = 0; i < count; ++i)
             result.elements[row * result.rowStep + i * result.columnStep] =

@@ -16,8 +16,8 @@ namespace platform::network {
 /// then call `attend` for its queries, up to 64 at a time.
 class IntegerAttention {
 public:
-    /// `keys` is the number of keys. Queries and keys have `keyWidth` elements each, values `valueWidth`.
-    IntegerAttention(std::int64_t keys, std::int64_t keyWidth, std::int64_t valueWidth, float scale);
+    /// Queries and keys have `keyWidth` elements each, values `valueWidth`.
+    IntegerAttention(std::int64_t keyCount, std::int64_t keyWidth, std::int64_t valueWidth, float scale);
 
     /// Whether the processor supports this class, and these sizes make it worth it.
     static bool isWorthIt(std::int64_t queries, std::int64_t keys, std::int64_t keyWidth);
@@ -43,7 +43,7 @@ private:
     std::int64_t valueRows() const { return valueWidth_ + 1; }
 
     const IntegerFunctions* functions_;
-    std::int64_t keys_, keyWidth_, valueWidth_, chunkCount_;
+    std::int64_t keyCount_, keyWidth_, valueWidth_, chunkCount_;
     float scale_;
 };
 

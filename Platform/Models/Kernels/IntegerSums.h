@@ -4,8 +4,8 @@
 
 namespace platform::network {
 
-/// Functions that add up products of small integers, for a certain generation of processors. Newer processors
-/// do that several times as fast as with floating-point numbers.
+/// Functions that multiply rows of small integers by columns, for a certain generation of processors. Newer
+/// processors do that several times as fast as with floating-point numbers.
 ///
 /// Numbers are passed in groups of 32 bits: four numbers of 8 bits or two of 16 bits. All numbers are signed,
 /// except the 8-bit numbers of columns. The caller must ensure that no sum exceeds 32 bits.

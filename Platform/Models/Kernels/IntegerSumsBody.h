@@ -209,19 +209,18 @@ template<bool haveTables>
         for (int i = 0; i < lanes; i += 4)
             partialSums[row] += Four{sums[row][i], sums[row][i + 1], sums[row][i + 2], sums[row][i + 3]};
     using Order = std::int32_t __attribute__((vector_size(16)));
-    // Returns a0 + a2, b0 + b2, a1 + a3, b1 + b3. Doing this twice gives one sum per row. The sums are in the
-    // order of the rows if rows 0 and 2 are combined first, and rows 1 and 3.
+    // Returns a0 + a2, b0 + b2, a1 + a3, b1 + b3.
     const auto addHalves = [](const Four& a, const Four& b) {
         return __builtin_shuffle(a, b, Order{0, 4, 1, 5}) + __builtin_shuffle(a, b, Order{2, 6, 3, 7});
     };
-    const Four rowSums =
-        addHalves(addHalves(partialSums[0], partialSums[2]), addHalves(partialSums[1], partialSums[3]));
+    const Four rowSums = addHalves(addHalves(partialSums[0], partialSums[2]),  // half sums of rows 0, 2, 0, 2
+                                   addHalves(partialSums[1], partialSums[3])); // half sums of rows 1, 3, 1, 3
     for (int row = 0; row < 4; ++row) result[row] = rowSums[row];
 }
 
 void multiplyVector(const IntegerFunctions::Rows& rows, const IntegerFunctions::Vector& vector,
                     float* result) {
-    if (rows.tables)
+    if (rows.tables) // `rows.numbers` then holds indices of 4 bits
         multiplyRows</*haveTables=*/true>(rows, vector, result);
     else
         multiplyRows</*haveTables=*/false>(rows, vector, result);

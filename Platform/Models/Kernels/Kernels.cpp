@@ -84,7 +84,8 @@ void Call::refuse(const std::string& why) const {
 
 Tensor assembled(const Shape& shape, const Kernel::ComputePiece& computePiece) {
     Tensor tensor({Kind::real, shape});
-    parallelFor(tensor.type.count(), Cost{8}, [&](std::int64_t first, std::int64_t last) {
+    constexpr Cost elementCost = 8; // an estimate: unpacking takes a few simple operations
+    parallelFor(tensor.type.count(), elementCost, [&](std::int64_t first, std::int64_t last) {
         computePiece(first, last - first, tensor.reals() + first);
     });
     return tensor;

@@ -34,6 +34,7 @@
 namespace platform::network {
 
 enum class Kind { real, integer, half };
+constexpr Kind booleanKind = Kind::integer; ///< booleans are stored as integers
 
 /// The four bytes of an element whose type doesn't matter, because it is only moved.
 using AnyElement = std::int32_t;
@@ -88,7 +89,7 @@ struct Run {
 };
 
 /// A prepared operation. `results` has only the types and shapes of its results. Their elements come from one
-/// of four other members: `run`, `views`, `known` or `pieces`.
+/// of four other members: `run`, `views`, `computedResults` or `pieces`.
 struct Kernel {
     /// A result that is a part of an input, from element `offset` on. Nothing is copied. Reshaping and some
     /// splits work like this.
@@ -106,7 +107,7 @@ struct Kernel {
 
     std::vector<View> views; ///< one per result
     /// The results themselves, if `Prepare` could already compute them. It needn't set `results` then.
-    std::vector<Tensor> known;
+    std::vector<Tensor> computedResults;
 
     /// Computes `count` elements of the only result, from index `first` on, in single precision. Thread-safe.
     /// This is for compressed weights, which need never be unpacked as a whole.
@@ -120,7 +121,8 @@ class PlannedBlock {
 public:
     virtual ~PlannedBlock() = default;
 
-    /// The type and shape of each result. Empty if these depend on the elements, so that only a run tells.
+    /// The type and shape of each result. Empty if these depend on what the block computes, so that only a
+    /// run tells.
     std::optional<std::vector<TensorType>> results;
     std::size_t scratchBytes = 0;
 
@@ -131,9 +133,9 @@ public:
         virtual void run() = 0;
         virtual Tensor result(std::size_t index) const = 0; ///< valid until the next run
     };
-    /// Returns a runner that works in the memory `scratch`, which needs `scratchBytes`. `run` is the argument
-    /// of the `Kernel::run` that calls this function. `parameters` points to the elements of each parameter
-    /// of the block.
+    /// Returns a runner that works in the memory `scratch`, which needs `scratchBytes`. The argument `run` is
+    /// that of the operation that contains the block, because the block may use its inputs, too. `parameters`
+    /// points to the elements of each parameter of the block.
     virtual std::unique_ptr<Runner> runner(const Run& run, void* scratch,
                                            const std::vector<void*>& parameters) const = 0;
 };
@@ -158,12 +160,13 @@ public:
     /// The type of an argument. Its elements needn't be known yet.
     virtual TensorType typeOf(std::string_view argument) const = 0;
     /// Returns whether the elements of an argument are known, so that `value` can return them. If not, the
-    /// kernel should read them in its `run` where possible, as slices do with their start. Calling `value`
-    /// instead would cause the operation to be prepared again in every prediction.
+    /// kernel should read them in its `run` where possible, for example the index at which a slice starts.
+    /// Calling `value` instead would cause the operation to be prepared again in every prediction.
     virtual bool isKnown(std::string_view argument) const = 0;
 
-    /// Returns the elements of an argument while the operation is being prepared. Call this only if
-    /// `isKnown`, or if the kernel can't do without them.
+    /// Returns the elements of an argument while the operation is being prepared. If they aren't known yet,
+    /// the operation is prepared again in every prediction. So call this only if `isKnown`, or if the kernel
+    /// can't do without the elements.
     virtual Tensor value(std::string_view argument) = 0;
     virtual std::vector<Tensor> values(std::string_view argument) = 0; ///< for a tuple
     /// An argument as it is stored, without any conversion; null if it isn't a constant.
@@ -171,9 +174,9 @@ public:
 
     /// Returns what `make` derives from an argument alone, such as packed weights. For the weights of a
     /// model, `make` isn't called again while its result is in use, however often the operation is prepared.
-    /// `form` distinguishes what different callers derive from the same weights.
+    /// `derivedName` distinguishes what different callers derive from the same weights.
     virtual std::shared_ptr<const void>
-    derived(std::string_view argument, const std::string& form,
+    derived(std::string_view argument, const std::string& derivedName,
             const std::function<std::shared_ptr<const void>(const Tensor&)>& make) = 0;
 
     /// Prepares a block of the operation, such as the body of a loop, for parameters of these types.
@@ -192,7 +195,7 @@ public:
     std::shared_ptr<const Float16> halfPrecision(std::string_view argument) const;
     std::shared_ptr<const EightBitMatrix> eightBits(std::string_view argument) const;
 
-    /// These return the elements of an argument like `value`, or `fallback` if the argument is missing.
+    /// As `value` does, these return the elements of an argument, or `fallback` if the argument is missing.
     std::string text(std::string_view argument);
     std::int64_t integer(std::string_view argument);
     std::vector<std::int64_t> integers(std::string_view argument); ///< one element for a scalar

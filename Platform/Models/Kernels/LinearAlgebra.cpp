@@ -74,19 +74,19 @@ struct Products {
 };
 
 /// Multiplies matrices of integers. Sums that overflow wrap around.
-LAVENA_VECTORIZED void multiplyIntegers(const Products& products, const std::int32_t* x,
-                                        const std::int32_t* y, std::int32_t* result) {
-    const std::int64_t xRowStep = products.transposesX ? 1 : products.xStep,
-                       xColumnStep = products.transposesX ? products.xStep : 1,
-                       yRowStep = products.transposesY ? 1 : products.yStep,
-                       yColumnStep = products.transposesY ? products.yStep : 1;
-    for (std::int64_t row = 0; row < products.rows; ++row)
-        for (std::int64_t column = 0; column < products.columns; ++column) {
+LAVENA_VECTORIZED void multiplyIntegers(const Products& layout, const std::int32_t* x, const std::int32_t* y,
+                                        std::int32_t* result) {
+    const std::int64_t xRowStep = layout.transposesX ? 1 : layout.xStep,
+                       xColumnStep = layout.transposesX ? layout.xStep : 1,
+                       yRowStep = layout.transposesY ? 1 : layout.yStep,
+                       yColumnStep = layout.transposesY ? layout.yStep : 1;
+    for (std::int64_t row = 0; row < layout.rows; ++row)
+        for (std::int64_t column = 0; column < layout.columns; ++column) {
             std::uint32_t sum = 0;
-            for (std::int64_t i = 0; i < products.depth; ++i)
+            for (std::int64_t i = 0; i < layout.depth; ++i)
                 sum += static_cast<std::uint32_t>(x[row * xRowStep + i * xColumnStep]) *
                        static_cast<std::uint32_t>(y[i * yRowStep + column * yColumnStep]);
-            result[row * products.resultStep + column] = static_cast<std::int32_t>(sum);
+            result[row * layout.resultStep + column] = static_cast<std::int32_t>(sum);
         }
 }
 
@@ -136,10 +136,12 @@ Kernel prepareMatmul(Call& call) {
         };
         return kernel;
     }
-    const Weights x(call, "x"), y(call, "y"); // refuse the call if only one of them holds integers
+    // Either operand may be weights in half precision or in 8 bits. `Weights` reads them as they are stored,
+    // and refuses the call if an operand holds integers.
+    const Weights x(call, "x"), y(call, "y");
     kernel.run = [=](const Run& run) {
-        products.run(x.matrix(run, 0, products.xStep, products.transposesX),
-                     y.matrix(run, 0, products.yStep, products.transposesY), run.out<float>());
+        products.run(x.matrix(run, /*first*/ 0, products.xStep, products.transposesX),
+                     y.matrix(run, /*first*/ 0, products.yStep, products.transposesY), run.out<float>());
     };
     return kernel;
 }
@@ -208,22 +210,22 @@ struct Equation {
         y = {text.substr(comma + 1, arrow - comma - 1), yShape};
         if (x.letters.size() != xShape.size() || y.letters.size() != yShape.size())
             wrong("doesn't match its operands");
-        const std::string letters = text.substr(arrow + 2);
-        for (const std::string& each : {x.letters, y.letters, letters})
+        const std::string resultLetters = text.substr(arrow + 2);
+        for (const std::string& each : {x.letters, y.letters, resultLetters})
             for (const char letter : each)
                 if (std::count(each.begin(), each.end(), letter) > 1) wrong("repeats a letter");
         for (const char letter : x.letters) {
-            const bool isInResult = letters.find(letter) != std::string::npos;
+            const bool isInResult = resultLetters.find(letter) != std::string::npos;
             if (!y.has(letter) && !isInResult) wrong("sums over a letter that only one operand has");
             if (y.has(letter) && x.shape[x.axisOf(letter)] != y.shape[y.axisOf(letter)])
                 wrong("doesn't match its operands");
             if (!isInResult) summedLetters += letter;
         }
         for (const char letter : y.letters)
-            if (!x.has(letter) && letters.find(letter) == std::string::npos)
+            if (!x.has(letter) && resultLetters.find(letter) == std::string::npos)
                 wrong("sums over a letter that only one operand has");
         Shape shape;
-        for (const char letter : letters) {
+        for (const char letter : resultLetters) {
             if (!x.has(letter) && !y.has(letter)) wrong("has a letter in its result that no operand has");
             if (!y.has(letter))
                 rowLetters += letter;
@@ -233,7 +235,7 @@ struct Equation {
                 sharedLetters += letter;
             shape.push_back(sizeOf(letter));
         }
-        result = {letters, std::move(shape)};
+        result = {resultLetters, std::move(shape)};
     }
 
     /// Returns the size of a dimension.
@@ -256,8 +258,10 @@ struct Equation {
         };
         const auto layoutOf = [this](const LabelledTensor& tensor, const std::string& rowGroup,
                                      const std::string& columnGroup) -> std::optional<Layout> {
+            // Several dimensions can form the rows, or the columns, if a single step covers them.
             const auto rowStep = tensor.mergedStep(rowGroup), columnStep = tensor.mergedStep(columnGroup);
             if (!rowStep || !columnStep) return std::nullopt;
+            // With a step above 1 between columns, the elements of a row aren't adjacent.
             const bool isTransposed = *columnStep > 1;
             if (isTransposed && *rowStep > 1) return std::nullopt;
             // A single row has the step 0, but a `Matrix` needs at least the length of a row.
@@ -283,16 +287,16 @@ struct Equation {
     }
 };
 
-// Copies a tensor with its dimensions in another order.
+// Copies a tensor with its dimensions in another order, which is given by their letters.
 void reorder(const float* from, const LabelledTensor& source, const std::string& order, float* to) {
     if (order.empty()) { // a single number
         *to = *from;
         return;
     }
-    const std::vector<std::int64_t> rows = source.offsets(order.substr(0, order.size() - 1));
+    const std::vector<std::int64_t> rowStarts = source.offsets(order.substr(0, order.size() - 1));
     const std::size_t last = source.axisOf(order.back());
-    for (const std::int64_t row : rows)
-        for (std::int64_t i = 0; i < source.shape[last]; ++i) *to++ = from[row + i * source.steps[last]];
+    for (const std::int64_t start : rowStarts)
+        for (std::int64_t i = 0; i < source.shape[last]; ++i) *to++ = from[start + i * source.steps[last]];
 }
 
 Kernel prepareEinsum(Call& call) {

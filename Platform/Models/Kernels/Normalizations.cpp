@@ -162,16 +162,16 @@ Kernel layerNorm(Call& call) {
     const Operand x = realInput(call, "x");
     const Shape& shape = x.type.shape;
     const auto normalized = axesOrAll(call, shape.size());
-    std::int64_t count = 1; // the elements that are normalised together
-    std::int64_t outer = 1; // the product of the sizes before the first normalised dimension
-    std::int64_t inner = 1; // the product of the other sizes after it
-    bool areNeighbours = true;
+    std::int64_t count = 1;    // the elements that are normalised together
+    std::int64_t outer = 1;    // the product of the sizes before the first normalised dimension
+    std::int64_t inner = 1;    // the product of the other sizes after it
+    bool areNeighbours = true; // the normalised dimensions
     for (std::size_t i = 0; i < shape.size(); ++i) {
         if (shape[i] == 1) continue;
         if (normalized.contains(i)) {
             if (inner != 1) areNeighbours = false; // there was another dimension in between
             count *= shape[i];
-        } else if (count == 1) {
+        } else if (count == 1) { // no normalised dimension yet
             outer *= shape[i];
         } else {
             inner *= shape[i];
@@ -187,7 +187,7 @@ Kernel layerNorm(Call& call) {
         // Moves the normalised dimensions to the end first, and back afterwards.
         const Shape steps = rowMajorSteps(shape);
         Shape newSizes, oldSteps;
-        for (const bool isNormalized : {false, true})
+        for (const bool isNormalized : {false, true}) // first the other dimensions, then the normalised ones
             for (std::size_t i = 0; i < shape.size(); ++i)
                 if (normalized.contains(i) == isNormalized) {
                     newSizes.push_back(shape[i]);
@@ -207,12 +207,11 @@ Kernel layerNorm(Call& call) {
         };
         return kernel;
     }
-    // Only inputs of the result's type can be overwritten. These mustn't include gamma and beta, which are
-    // read again for every row.
+    // If overwriting is allowed, the result may take the memory of any input of its own type. Gamma and beta
+    // are read again for every row, so neither may be such an input.
     kernel.mayOverwriteInput = (!gamma || gamma->type != x.type) && (!beta || beta->type != x.type);
     // "x" consists of `outer` matrices with `inner` columns, which are normalised in blocks of columns. If
-    // each matrix is a single column, whose elements are adjacent, all of them together are treated as the
-    // rows of one matrix.
+    // `inner` is 1, the elements of a column are adjacent, so columns are normalised like rows.
     constexpr std::int64_t blockWidth = 64;
     const std::int64_t blocks = (inner + blockWidth - 1) / blockWidth; // in each matrix
     const std::int64_t allBlocks = count == 0 ? 0 : outer * blocks;

@@ -44,18 +44,18 @@ struct Job {
     bool hasParts() const { return next.load(std::memory_order_relaxed) < parts; }
 };
 
-/// A place where a caller offers a job to the threads of the pool, its helpers. The job must exist until no
-/// helper uses it any more. So a helper increments `visitors` before it reads `job`. The caller clears `job`
-/// and then waits for `visitors` to become 0.
+/// A place where a caller offers a job to the threads of the pool, which are called helpers. The job must
+/// exist until no helper uses it any more. So a helper increments `visitors` before it reads `job`. The
+/// caller clears `job` and then waits for `visitors` to become 0.
 struct alignas(64) Offer {
     std::atomic<bool> isInUse{false}; ///< by a caller
     std::atomic<Job*> job{nullptr};
     std::atomic<int> visitors{0};
 };
 
-/// Whether this thread may be working on a job. If it starts another one within that, it runs all parts
-/// itself, because the other threads are busy with the first job.
-thread_local bool runsNestedJobsAlone = false;
+/// Whether this thread works on a job; always true for the threads of the pool. If it starts another job
+/// within that one, it runs all parts itself, because the other threads are busy with the first job.
+thread_local bool isWithinJob = false;
 
 class Pool {
 public:
@@ -79,9 +79,9 @@ public:
     void run(std::int64_t parts, const CallableRef& work) {
         Job job{work, parts};
         Offer* const offer = publish(job);
-        runsNestedJobsAlone = true;
+        isWithinJob = true;
         job.help();
-        runsNestedJobsAlone = false;
+        isWithinJob = false;
         if (offer) withdraw(*offer);
         if (job.failure) std::rethrow_exception(job.failure);
     }
@@ -103,8 +103,8 @@ private:
         offer.isInUse.store(false, std::memory_order_release);
     }
 
-    /// Offers a job to the pool. Returns null if every `Offer` is in use. So many jobs keep the cores busy,
-    /// and nobody would help with another one.
+    /// Offers a job to the pool. Returns null if every `Offer` is in use. That many jobs keep all cores busy,
+    /// so nobody would help with another one.
     Offer* publish(Job& job) {
         for (Offer& offer : offers_) {
             if (offer.isInUse.load(std::memory_order_relaxed) ||
@@ -123,7 +123,7 @@ private:
     /// What a thread of the pool does: helps with jobs, and sleeps if there are none for a while.
     void serve() {
         omp_set_num_threads(1); // oneDNN must not start threads of its own
-        runsNestedJobsAlone = true;
+        isWithinJob = true;     // this thread does nothing but help with jobs
         // How long a thread looks for work before it sleeps. The next operation of a prediction follows
         // within microseconds, far sooner than a sleeping thread wakes.
         constexpr auto patience = std::chrono::microseconds(60);
@@ -180,7 +180,7 @@ std::unique_ptr<Pool>& pool() {
 } // namespace
 
 void runParts(std::int64_t parts, const CallableRef& work) {
-    if (runsNestedJobsAlone || parts < 2 || pool()->cores() < 2) {
+    if (isWithinJob || parts < 2 || pool()->cores() < 2) {
         for (std::int64_t part = 0; part < parts; ++part) work(part);
         return;
     }

@@ -68,7 +68,7 @@ using Cost = std::int64_t;
 /// is worth it. `cost` is that of a single number in the range.
 template<typename Body>
 void parallelFor(std::int64_t count, Cost cost, const Body& body) {
-    constexpr Cost minPartCost = 32768; // computing it takes longer than passing it to another thread
+    constexpr Cost minPartCost = 32768; // smaller parts aren't worth passing to another thread
     constexpr std::int64_t maxParts = 64;
     const std::int64_t parts = std::min({count, count * cost / minPartCost, maxParts});
     if (parts < 2) {

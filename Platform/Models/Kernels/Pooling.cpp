@@ -30,19 +30,19 @@ using Dimensions = std::array<Dimension, 3>;
 Dimensions dimensions(Call& call, const Shape& shape) {
     if (shape.size() < 3 || shape.size() > 5)
         call.refuse("its input must have one to three spatial dimensions");
-    const std::size_t rank = shape.size() - 2;
+    const std::size_t spatialRank = shape.size() - 2;
     const auto windows = call.integers("kernel_sizes");
-    const auto strides = call.integers("strides", Shape(rank, 1)),
-               pads = call.integers("pad", Shape(2 * rank, 0));
+    const auto strides = call.integers("strides", Shape(spatialRank, 1)),
+               pads = call.integers("pad", Shape(2 * spatialRank, 0));
     const std::string padType = call.text("pad_type", "valid");
     const bool padsMoreBefore = padType == "same_lower", isSame = padsMoreBefore || padType == "same";
     const bool roundsUp = call.boolean("ceil_mode", false);
     if (!isSame && padType != "valid" && padType != "custom") call.refuse("its padding type is unknown");
-    if (windows.size() != rank || strides.size() != rank || pads.size() != 2 * rank)
+    if (windows.size() != spatialRank || strides.size() != spatialRank || pads.size() != 2 * spatialRank)
         call.refuse("its settings are invalid for this input");
     Dimensions result;
-    for (std::size_t i = 0; i < rank; ++i) {
-        Dimension& dimension = result[3 - rank + i];
+    for (std::size_t i = 0; i < spatialRank; ++i) {
+        Dimension& dimension = result[3 - spatialRank + i]; // missing dimensions come first
         dimension = {.input = shape[i + 2], .window = windows[i], .stride = strides[i]};
         constexpr std::int64_t maxSetting = std::int64_t{1} << 30;
         if (windows[i] < 1 || strides[i] < 1 || windows[i] > maxSetting || strides[i] > maxSetting)
@@ -73,7 +73,7 @@ Dimensions dimensions(Call& call, const Shape& shape) {
 
 /// Computes the maximum or the average of each window in one channel.
 template<bool isMaximum>
-void poolPlane(const Dimensions& dimensions, const float* from, float* to, bool countsPadding) {
+void poolChannel(const Dimensions& dimensions, const float* from, float* to, bool countsPadding) {
     const auto& [depth, height, width] = dimensions;
     for (std::int64_t z = 0; z < depth.output; ++z)
         for (std::int64_t y = 0; y < height.output; ++y)
@@ -104,23 +104,22 @@ Kernel pool(Call& call) {
     const auto& [depth, height, width] = pooled;
     const bool countsPadding = !isMaximum && !call.boolean("exclude_padding_from_average", false);
     Shape result{shape[0], shape[1]};
-    const std::size_t rank = shape.size() - 2;
-    for (std::size_t i = 3 - rank; i < 3; ++i) result.push_back(pooled[i].output);
-    const std::int64_t planes = shape[0] * shape[1], inputSize = depth.input * height.input * width.input,
+    const std::size_t spatialRank = shape.size() - 2;
+    for (std::size_t i = 3 - spatialRank; i < 3; ++i) result.push_back(pooled[i].output);
+    const std::int64_t channels = shape[0] * shape[1], inputSize = depth.input * height.input * width.input,
                        outputSize = depth.output * height.output * width.output;
-    // An estimate of the number of inputs per output. The limit for each dimension avoids an overflow.
-    constexpr std::int64_t limit = 64;
-    Cost windowCost = 1;
-    for (const Dimension& dimension : pooled) windowCost *= std::min(dimension.window, limit);
+    Cost windowCost = 1;                    // an estimate: the number of inputs per output
+    constexpr std::int64_t maxCounted = 64; // in each dimension, to avoid an overflow
+    for (const Dimension& dimension : pooled) windowCost *= std::min(dimension.window, maxCounted);
     Kernel kernel;
     kernel.results = {{Kind::real, std::move(result)}};
     kernel.run = [=](const Run& run) {
         const float* const from = run.in<float>(x);
         float* const to = run.out<float>();
-        parallelFor(planes, outputSize * windowCost, [&](std::int64_t first, std::int64_t last) {
-            for (std::int64_t plane = first; plane < last; ++plane)
-                poolPlane<isMaximum>(pooled, from + plane * inputSize, to + plane * outputSize,
-                                     countsPadding);
+        parallelFor(channels, outputSize * windowCost, [&](std::int64_t first, std::int64_t last) {
+            for (std::int64_t channel = first; channel < last; ++channel)
+                poolChannel<isMaximum>(pooled, from + channel * inputSize, to + channel * outputSize,
+                                       countsPadding);
         });
     };
     return kernel;

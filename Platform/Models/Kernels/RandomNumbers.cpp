@@ -51,7 +51,7 @@ Kernel categorical(Call& call) {
         for (std::int64_t row = 0; row < rows; ++row) {
             const float* const given = run.in<float>(x) + row * classes;
             const float greatest = *std::max_element(given, given + classes);
-            double sum = 0; // needn't be 1
+            double sum = 0; // so far; the final sum needn't be 1
             for (std::int64_t i = 0; i < classes; ++i) {
                 sum += isLogits ? std::exp(static_cast<double>(given[i] - greatest)) : given[i];
                 sums[i] = sum;

@@ -31,7 +31,7 @@ constexpr float roundedLn2 = 0.693359375f, ln2RoundingError = 2.12194440e-4f;
 inline float exponential(float x) {
     constexpr float magic = 12582912; // 1.5 * 2^23: adding it rounds to an integer, kept in the low bits
     constexpr float least = -86.9f;   // e^x is near the smallest normal number
-    // Numbers from 88.7 to `greatest` below are treated like 88.7.
+    // Numbers from 88.7 to `greatest` below are treated like 88.7. Their result is up to 2.3 % too small.
     const float clamped = x < least ? least : x > 88.7f ? 88.7f : x;
     // 1.44269504 is 1 / ln 2.
     const float shifted = clamped * 1.44269504f + magic;
@@ -44,7 +44,8 @@ inline float exponential(float x) {
     p = p * r + 1.6666665459e-1f;
     p = p * r + 5.0000001201e-1f;
     p = p * r * r + r + 1;
-    // Applies the power of two in two steps, because 2^128 itself can't be represented.
+    // Multiplies by 2 and by 2^(n - 1), because 2^128 itself can't be represented. A `float` stores its
+    // exponent plus 127, which is n - 1 + 127 = n + 126 here.
     const std::uint32_t exponentBits = std::bit_cast<std::uint32_t>(shifted) << 23; // n
     const float result = p * 2 * std::bit_cast<float>(exponentBits + (std::uint32_t{126} << 23));
     constexpr float greatest = 88.7228f; // e^x just fits single precision
@@ -58,7 +59,8 @@ inline float logarithm(float x) {
     const bool isTiny = x < smallestNormal;
     const float scaled = isTiny ? x * 8388608 : x;
     const auto bits = std::bit_cast<std::uint32_t>(scaled);
-    // Finds the exponent for which 1 + m is from sqrt(1/2) to sqrt(2). 0x3F3504F3 are the bits of sqrt(1/2).
+    // Finds the exponent for which 1 + m is from sqrt(1/2) to sqrt(2). 0x3F3504F3 are the bits of sqrt(1/2),
+    // and they grow by 2^23 whenever the number doubles.
     const std::int32_t exponent = static_cast<std::int32_t>(bits - 0x3F3504F3) >> 23;
     const float m = std::bit_cast<float>(bits - (static_cast<std::uint32_t>(exponent) << 23)) - 1;
     const float e = static_cast<float>(exponent) - (isTiny ? 23.0f : 0.0f);

@@ -290,8 +290,10 @@ Kernel gru(Call& call) {
                 for (std::int64_t row = 0; row < rows; ++row)
                     for (std::int64_t i = 0; i < size; ++i)
                         resetHidden[row * size + i] = valueOf(resetGate, row, i) * hidden[row * size + i];
-                // Computes the product for the new content again, from the state after the reset gate.
-                const std::int64_t firstRow = newContent * size; // of the block in the weights
+                // `multiplyHidden` has multiplied all weights by the old state. But the new content depends
+                // on the state after the reset gate, so its product is replaced. Each row of the weights
+                // gives a column of the product.
+                const std::int64_t firstRow = newContent * size; // where the block for the new content starts
                 const float* const weights = run.in<float>(part.weights.hidden) + firstRow * size;
                 multiply(rows, size, size, {.elements = resetHidden, .rowStep = size},
                          {.elements = weights, .rowStep = size, .isTransposed = true}, fromHidden + firstRow,
@@ -314,7 +316,7 @@ Kernel gru(Call& call) {
 
 /// A layer without gates. The next state is activation(input · weights + state · weights).
 Kernel rnn(Call& call) {
-    const Layer layer(call, /*blockCount*/ 1); // only the new content
+    const Layer layer(call, /*blockCount*/ 1); // there are no gates, only new content
     const Activation function = activation(call, "activation", "tanh");
     const std::int64_t size = layer.hiddenSize;
     Kernel kernel;

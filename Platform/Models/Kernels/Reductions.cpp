@@ -82,7 +82,7 @@ struct Smallest : Reduction {
 /// Reduces adjacent elements to a single one. There are 16 partial results, which don't depend on each other,
 /// so the loop is vectorised.
 template<typename Operation, typename T>
-LAVENA_VECTORIZED T reduceRun(const T* x, std::int64_t count) {
+LAVENA_VECTORIZED T reduceToOne(const T* x, std::int64_t count) {
     constexpr std::int64_t lanes = 16;
     T partial[lanes];
     for (std::int64_t lane = 0; lane < lanes; ++lane) partial[lane] = Operation::template start<T>;
@@ -104,9 +104,9 @@ LAVENA_VECTORIZED void reduceElementwise(const T* x, T* to, std::int64_t count) 
     for (std::int64_t i = 0; i < count; ++i) to[i] = Operation::combine(to[i], Operation::map(x[i]));
 }
 
-/// The dimensions of a tensor, in groups of neighbours that are either all reduced or all kept. For example,
-/// the mean over the last two of four dimensions has two groups of two.
-struct Groups {
+/// Which dimensions of a tensor are reduced. Neighbours that are either all reduced or all kept form a group.
+/// For example, the mean over the last two of four dimensions has two groups of two.
+struct ReductionPlan {
     struct Group {
         std::int64_t size; ///< the product of the sizes of its dimensions
         bool isReduced;
@@ -116,7 +116,7 @@ struct Groups {
     TensorType result;
     std::int64_t reducedCount = 1; ///< elements per result
 
-    explicit Groups(Call& call, const TensorType& x) : result{x.kind, {}} {
+    explicit ReductionPlan(Call& call, const TensorType& x) : result{x.kind, {}} {
         const std::size_t rank = x.shape.size();
         const auto reducedAxes = axesOrAll(call, rank);
         const bool keepsDimensions = call.boolean("keep_dims", false);
@@ -144,12 +144,12 @@ struct Groups {
 
 /// Reduces the dimensions in the groups from index `depth` on. `x` has `size` elements in these groups.
 template<typename Operation, typename T>
-void reduceGroups(const std::vector<Groups::Group>& groups, std::size_t depth, std::int64_t size, const T* x,
-                  T* to) {
-    const Groups::Group& group = groups[depth];
+void reduceGroups(const std::vector<ReductionPlan::Group>& groups, std::size_t depth, std::int64_t size,
+                  const T* x, T* to) {
+    const ReductionPlan::Group& group = groups[depth];
     if (depth + 1 == groups.size()) {
         if (group.isReduced)
-            *to = Operation::combine(*to, reduceRun<Operation>(x, group.size));
+            *to = Operation::combine(*to, reduceToOne<Operation>(x, group.size));
         else
             reduceElementwise<Operation>(x, to, group.size);
         return;
@@ -161,7 +161,7 @@ void reduceGroups(const std::vector<Groups::Group>& groups, std::size_t depth, s
 
 /// Computes all results, except for the last step, `finish`. `x` has `size` elements.
 template<typename Operation, typename T>
-void reduceAll(const Groups& plan, std::int64_t size, const T* x, T* to) {
+void reduceAll(const ReductionPlan& plan, std::int64_t size, const T* x, T* to) {
     const std::int64_t results = plan.result.count();
     std::fill_n(to, results, Operation::template start<T>);
     if (size == 0) return;
@@ -187,7 +187,7 @@ void reduceAll(const Groups& plan, std::int64_t size, const T* x, T* to) {
 }
 
 template<typename Operation, typename T>
-Kernel reduceAs(const Groups& plan, const Operand& x) {
+Kernel reduceAs(const ReductionPlan& plan, const Operand& x) {
     Kernel kernel;
     kernel.results = {plan.result};
     const std::int64_t size = x.type.count(), results = plan.result.count();
@@ -203,7 +203,7 @@ Kernel reduceAs(const Groups& plan, const Operand& x) {
 template<typename Operation>
 Kernel reduce(Call& call) {
     const Operand x = call.input("x");
-    const Groups plan(call, x.type);
+    const ReductionPlan plan(call, x.type);
     return x.type.kind == Kind::real ? reduceAs<Operation, float>(plan, x)
                                      : reduceAs<Operation, Integer>(plan, x);
 }
@@ -220,7 +220,7 @@ LAVENA_VECTORIZED float sumOfExponentials(const float* x, float top, std::int64_
 Kernel reduceLogSumExp(Call& call) {
     const Operand x = call.input("x");
     if (x.type.kind != Kind::real) call.refuse("its input must hold floating-point numbers");
-    const Groups plan(call, x.type);
+    const ReductionPlan plan(call, x.type);
     const std::int64_t size = x.type.count(), results = plan.result.count();
     Kernel kernel;
     kernel.results = {plan.result};
@@ -240,7 +240,7 @@ Kernel reduceLogSumExp(Call& call) {
                 to[offset] += exponential(*from++ - top[offset]);
                 return;
             }
-            const Groups::Group& group = plan.groups[depth];
+            const ReductionPlan::Group& group = plan.groups[depth];
             if (depth + 1 == plan.groups.size() && group.isReduced) {
                 to[offset] += sumOfExponentials(from, top[offset], group.size);
                 from += group.size;
@@ -258,15 +258,16 @@ Kernel reduceLogSumExp(Call& call) {
 struct Lines {
     Operand x;
     std::size_t axis = 0;
-    std::int64_t length = 1;           ///< elements in a line
-    std::int64_t outer = 1, inner = 1; ///< the products of the sizes before and after the axis
+    std::int64_t length = 1; ///< elements in a line
+    std::int64_t outer = 1;  ///< the product of the sizes before the axis
+    std::int64_t step = 1;   ///< from element to element in a line: the product of the sizes after the axis
 
-    std::int64_t count() const { return outer * inner; } ///< number of lines
-    /// Returns the index of a line's first element. Neighbours in a line are `inner` apart.
+    std::int64_t count() const { return outer * step; } ///< number of lines
+    /// Returns the index of a line's first element.
     std::int64_t startOf(std::int64_t line) const { return startOf(line, length); }
     /// Does the same for a result whose lines have another length.
     std::int64_t startOf(std::int64_t line, std::int64_t lineLength) const {
-        return line / inner * lineLength * inner + line % inner;
+        return line / step * lineLength * step + line % step;
     }
 
     /// `defaultAxis` is used if the argument "axis" is missing.
@@ -279,7 +280,7 @@ struct Lines {
                    : static_cast<std::size_t>(defaultAxis < 0 ? defaultAxis + rank : defaultAxis);
         outer = product(shape, 0, axis);
         length = shape[axis];
-        inner = product(shape, axis + 1);
+        step = product(shape, axis + 1);
     }
 };
 
@@ -296,13 +297,13 @@ Kernel indexOfBest(const Lines& lines, Shape result) {
             for (std::int64_t i = first; i < last; ++i) {
                 const T* const x = from + lines.startOf(i);
                 std::int64_t best = 0;
-                if (lines.inner == 1) {
-                    best = std::find(x, x + lines.length, reduceRun<Operation>(x, lines.length)) - x;
+                if (lines.step == 1) {
+                    best = std::find(x, x + lines.length, reduceToOne<Operation>(x, lines.length)) - x;
                     if (best == lines.length) best = 0; // all elements are NaN
                 } else {
-                    for (std::int64_t j = 1; j < lines.length; ++j) {
-                        const T bestSoFar = x[best * lines.inner];
-                        if (Operation::combine(bestSoFar, x[j * lines.inner]) != bestSoFar) best = j;
+                    for (std::int64_t j = 1; j < lines.length; ++j) { // `combine` returns the better element
+                        const T bestSoFar = x[best * lines.step];
+                        if (Operation::combine(bestSoFar, x[j * lines.step]) != bestSoFar) best = j;
                     }
                 }
                 to[i] = static_cast<Integer>(best);
@@ -313,7 +314,7 @@ Kernel indexOfBest(const Lines& lines, Shape result) {
 }
 
 template<typename Operation>
-Kernel reduceArg(Call& call) {
+Kernel reduceToIndex(Call& call) {
     const Lines lines(call, /*defaultAxis*/ -1);
     if (lines.length == 0) call.refuse("its input is a scalar or empty");
     Shape result = lines.x.type.shape;
@@ -334,10 +335,10 @@ Kernel cumulativeSum(const Lines& lines, bool isExclusive, bool isReverse) {
     kernel.results = {lines.x.type};
     kernel.mayOverwriteInput = true;
     kernel.run = [=](const Run& run) {
-        const std::int64_t step = isReverse ? -lines.inner : lines.inner;
+        const std::int64_t step = isReverse ? -lines.step : lines.step;
         for (std::int64_t i = 0; i < lines.count(); ++i) {
             std::int64_t index = lines.startOf(i);
-            if (isReverse) index += (lines.length - 1) * lines.inner;
+            if (isReverse) index += (lines.length - 1) * lines.step;
             using Wide = std::conditional_t<std::is_integral_v<T>, T, double>;
             Wide sum = 0;
             for (std::int64_t j = 0; j < lines.length; ++j, index += step) {
@@ -357,8 +358,8 @@ Kernel cumsum(Call& call) {
                                            : cumulativeSum<Integer>(lines, isExclusive, isReverse);
 }
 
-// Sorting. The bits of an element, in the upper half, and its index form one 64-bit integer, the key. So
-// equal elements keep their order, and NaN can be sorted.
+// Sorting. The keys are 64-bit integers, with the bits of an element in the upper half and its index in the
+// lower half. So equal elements keep their order, and NaN can be sorted.
 
 std::int64_t sortKey(AnyElement element, Kind kind, bool isAscending, std::int64_t index) {
     if (kind == Kind::real) {
@@ -382,16 +383,16 @@ Kernel sorted(const Lines& lines, std::int64_t taken, bool isAscending, bool giv
         for (std::int64_t i = 0; i < lines.count(); ++i) {
             const AnyElement* const from = run.in<AnyElement>(lines.x) + lines.startOf(i);
             for (std::int64_t j = 0; j < lines.length; ++j)
-                keys[j] = sortKey(from[j * lines.inner], lines.x.type.kind, isAscending, j);
+                keys[j] = sortKey(from[j * lines.step], lines.x.type.kind, isAscending, j);
             // A partial sort is faster if only a few elements are taken.
             if (taken * 8 < lines.length)
                 std::partial_sort(keys, keys + taken, keys + lines.length);
             else
                 std::sort(keys, keys + lines.length);
             std::int64_t to = lines.startOf(i, taken);
-            for (std::int64_t j = 0; j < taken; ++j, to += lines.inner) {
+            for (std::int64_t j = 0; j < taken; ++j, to += lines.step) {
                 const std::int64_t index = keys[j] & 0xFFFFFFFF; // the lower half
-                if (givesValues) run.out<AnyElement>()[to] = from[index * lines.inner];
+                if (givesValues) run.out<AnyElement>()[to] = from[index * lines.step];
                 if (givesIndices) run.out<Integer>(givesValues ? 1 : 0)[to] = static_cast<Integer>(index);
             }
         }
@@ -418,8 +419,8 @@ Kernel topk(Call& call) {
 void addReductions(KernelTable& table) {
     table["argsort"] = argsort;
     table["cumsum"] = cumsum;
-    table["reduce_argmax"] = reduceArg<Largest>;
-    table["reduce_argmin"] = reduceArg<Smallest>;
+    table["reduce_argmax"] = reduceToIndex<Largest>;
+    table["reduce_argmin"] = reduceToIndex<Smallest>;
     table["reduce_l1_norm"] = reduce<SumOfMagnitudes>;
     table["reduce_l2_norm"] = reduce<EuclideanNorm>;
     table["reduce_log_sum"] = reduce<LogOfSum>;

@@ -13,11 +13,11 @@ namespace {
 /// Returns the factor that the author of a model probably meant: the shortest decimal number that becomes
 /// `factor` in single precision, for example 1.7 for 1.70000005. Even such a small difference may decide
 /// which element of "x" is copied to an element of the result.
-double intendedFactor(float factor) {
+double shortestDecimal(float factor) {
     char text[32];
-    double intended = 0;
-    std::from_chars(text, std::to_chars(std::begin(text), std::end(text), factor).ptr, intended);
-    return intended;
+    double decimal = 0;
+    std::from_chars(text, std::to_chars(std::begin(text), std::end(text), factor).ptr, decimal);
+    return decimal;
 }
 
 /// How a dimension is resized.
@@ -38,12 +38,13 @@ ResizedAxis resizedAxis(Call& call, const Shape& shape, std::size_t axis, std::s
     };
     if (const std::string target = fmt::format("target_size_{}", side); call.has(target))
         return bySizes(call.integer(target));
-    const double factor = intendedFactor(call.real(fmt::format("scale_factor_{}", side), 1));
+    const double factor = shortestDecimal(call.real(fmt::format("scale_factor_{}", side), 1));
     const double exactSize = static_cast<double>(oldSize) * factor;
     constexpr double maxSize = 1 << 30;
     if (!(exactSize >= 0 && exactSize < maxSize)) call.refuse("its scale factor is out of range");
     auto newSize = static_cast<std::int64_t>(exactSize);
-    // The size that the model declares takes precedence over a rounded factor.
+    // A rounded factor may miss the size by one element, so the size that the model declares takes
+    // precedence.
     const Shape declared = call.declared().shape;
     if (declared.size() == shape.size() && declared[axis] >= 0 && std::abs(declared[axis] - newSize) == 1)
         newSize = declared[axis];
@@ -86,9 +87,9 @@ struct Planes {
     }
 };
 
-/// Finds the element of the source that is copied to an element of the result. Its index is i · step, rounded
-/// down. It is computed in single precision, like in the libraries that train networks. Double precision
-/// would sometimes give a neighbour.
+/// Finds the element of the source that is copied to element i of the result. The index in the source is
+/// i · step, rounded down. It is computed in single precision, like in the libraries that train networks.
+/// Double precision would sometimes give a neighbour.
 struct Nearest {
     std::int64_t size;
     float step;
@@ -121,21 +122,21 @@ struct Interpolation {
     float share;
 };
 
-/// Which points of the old plane coincide with the same points of the new one.
+/// Which points of the old plane lie exactly on the corresponding points of the new one.
 enum class AlignedPoints {
-    firstElement, ///< only the first element in each direction
-    corners,      ///< the first and the last element in each direction
-    edges         ///< the edges of the plane, if elements are squares
+    firstElement,   ///< only the first element in each direction
+    cornerElements, ///< the first and the last element in each direction
+    outerEdges      ///< the edges of the planes, if elements are squares
 };
 
 /// Finds the neighbours in the source between which an element of the result lies.
-struct Linear {
+struct InterpolatedAxis {
     std::int64_t size;
     double step, shift; ///< the position in the source is (i + shift) * step - shift
 
-    Linear(const ResizedAxis& axis, AlignedPoints aligned)
-        : size(axis.oldSize), step(axis.step), shift(aligned == AlignedPoints::edges ? 0.5 : 0) {
-        if (aligned != AlignedPoints::corners) return;
+    InterpolatedAxis(const ResizedAxis& axis, AlignedPoints aligned)
+        : size(axis.oldSize), step(axis.step), shift(aligned == AlignedPoints::outerEdges ? 0.5 : 0) {
+        if (aligned != AlignedPoints::cornerElements) return;
         const std::int64_t newSteps = axis.newSize - 1; // between the corners
         step = newSteps > 0 ? static_cast<double>(size - 1) / static_cast<double>(newSteps) : 0;
     }
@@ -150,11 +151,12 @@ struct Linear {
 Kernel bilinear(Call& call, AlignedPoints aligned) {
     const Planes planes(call);
     requireReals(call, "x");
-    const Linear rows(planes.height, aligned), columns(planes.width, aligned);
+    constexpr Cost elementCost = 16; // additions, multiplications and the like
+    const InterpolatedAxis rows(planes.height, aligned), columns(planes.width, aligned);
     Kernel kernel;
     kernel.results = {planes.result};
     kernel.run = [=](const Run& run) {
-        planes.forEachLine(Cost{16}, [&](std::int64_t plane, std::int64_t line, std::int64_t offset) {
+        planes.forEachLine(elementCost, [&](std::int64_t plane, std::int64_t line, std::int64_t offset) {
             const Interpolation row = rows.neighboursOf(line);
             const float* const source =
                 run.in<float>(planes.x) + plane * planes.height.oldSize * planes.width.oldSize;
@@ -176,8 +178,8 @@ Kernel upsampleBilinear(Call& call) {
     const bool hasHalfPixelCenters = call.boolean("half_pixel_centers", !alignsCorners);
     if (alignsCorners && hasHalfPixelCenters)
         call.refuse("\"align_corners\" and \"half_pixel_centers\" can't be combined");
-    return bilinear(call, alignsCorners         ? AlignedPoints::corners
-                          : hasHalfPixelCenters ? AlignedPoints::edges
+    return bilinear(call, alignsCorners         ? AlignedPoints::cornerElements
+                          : hasHalfPixelCenters ? AlignedPoints::outerEdges
                                                 : AlignedPoints::firstElement);
 }
 
@@ -185,8 +187,8 @@ Kernel resizeBilinear(Call& call) {
     const std::string mode = call.text("sampling_mode", "DEFAULT");
     if (mode == "DEFAULT") return bilinear(call, AlignedPoints::firstElement);
     if (mode == "ALIGN_CORNERS" || mode == "STRICT_ALIGN_CORNERS")
-        return bilinear(call, AlignedPoints::corners);
-    if (mode == "UNALIGN_CORNERS") return bilinear(call, AlignedPoints::edges);
+        return bilinear(call, AlignedPoints::cornerElements);
+    if (mode == "UNALIGN_CORNERS") return bilinear(call, AlignedPoints::outerEdges);
     call.refuse(fmt::format("its mode \"{}\" is unknown", mode));
 }
 

@@ -20,7 +20,7 @@ struct Slice {
     /// The first indices that become known only during a run. If the slice would reach beyond the tensor, it
     /// is moved inside.
     std::optional<Operand> dynamicBegin;
-    std::vector<bool> startsAtEdge; ///< whether the slice starts at the edge, whatever "begin" says
+    std::vector<bool> ignoresBegin; ///< whether the slice starts at the edge instead
 
     /// Returns the distance between neighbours in memory, for each dimension.
     Shape steps() const {
@@ -36,7 +36,7 @@ struct Slice {
         std::int64_t offset = 0, step = 1;
         for (std::size_t i = shape.size(); i-- > 0; step *= shape[i]) {
             std::int64_t first = begin[i];
-            if (dynamic && !startsAtEdge[i]) {
+            if (dynamic && !ignoresBegin[i]) {
                 const std::int64_t extent = (sizes[i] - 1) * strides[i] + 1;
                 first = dynamic[i] < 0 ? dynamic[i] + shape[i] : dynamic[i];
                 first = std::clamp<std::int64_t>(first, 0, shape[i] - extent);
@@ -75,9 +75,11 @@ Operand dynamicBegin(Call& call, std::size_t rank) {
 
 /// Reads the arguments "begin", "end", "stride" and their masks. A masked start or end is ignored, and the
 /// slice reaches to the edge of the tensor. If `isSqueezed` is set for a dimension, only its start index is
-/// taken. If "begin" or "end" becomes known only during a run, `dynamicSizes` must be the sizes of the slice.
+/// taken. If "begin" or "end" becomes known only during a run, the sizes of the slice may still be known from
+/// its declared shape or from "update". Pass them as `knownSizes`. Without them, the operation is prepared
+/// again in every prediction.
 Slice sliceFromArguments(Call& call, const Shape& shape, const std::vector<bool>& isSqueezed,
-                         const std::optional<Shape>& dynamicSizes) {
+                         const std::optional<Shape>& knownSizes) {
     const std::size_t rank = shape.size();
     Slice slice{.shape = shape,
                 .sizes = Shape(rank, 1),
@@ -85,11 +87,11 @@ Slice sliceFromArguments(Call& call, const Shape& shape, const std::vector<bool>
                 .begin = Shape(rank, 0)};
     const auto beginMask = perDimension(call, "begin_mask", rank, 0);
     const auto endMask = perDimension(call, "end_mask", rank, 0);
-    for (const std::int64_t mask : beginMask) slice.startsAtEdge.push_back(mask != 0);
+    for (const std::int64_t mask : beginMask) slice.ignoresBegin.push_back(mask != 0);
 
-    if (dynamicSizes) {
+    if (knownSizes) {
         slice.dynamicBegin = dynamicBegin(call, rank);
-        slice.sizes = *dynamicSizes;
+        slice.sizes = *knownSizes;
         for (std::size_t i = 0; i < rank; ++i)
             if (slice.strides[i] < 1 || slice.sizes[i] < 1 ||
                 (slice.sizes[i] - 1) * slice.strides[i] >= shape[i])
@@ -104,7 +106,7 @@ Slice sliceFromArguments(Call& call, const Shape& shape, const std::vector<bool>
         std::int64_t first = begin[i] < 0 ? begin[i] + size : begin[i];
         std::int64_t last = end[i] < 0 ? end[i] + size : end[i];
         if (isSqueezed[i]) {
-            if (slice.startsAtEdge[i]) first = 0;
+            if (slice.ignoresBegin[i]) first = 0;
             if (first < 0 || first >= size) call.refuse("an index is out of range");
             slice.begin[i] = first;
             slice.strides[i] = 1;
@@ -115,8 +117,9 @@ Slice sliceFromArguments(Call& call, const Shape& shape, const std::vector<bool>
         const std::int64_t lowest = stride > 0 ? 0 : -1, highest = stride > 0 ? size : size - 1;
         first = std::clamp(first, lowest, highest);
         last = std::clamp(last, lowest, highest);
-        if (slice.startsAtEdge[i]) first = stride > 0 ? lowest : highest;
-        if (endMask[i] != 0) last = stride > 0 ? highest : lowest;
+        if (slice.ignoresBegin[i]) first = stride > 0 ? lowest : highest;
+        const bool ignoresEnd = endMask[i] != 0;
+        if (ignoresEnd) last = stride > 0 ? highest : lowest;
         const std::int64_t distance = stride > 0 ? last - first : first - last, step = std::abs(stride);
         slice.begin[i] = first;
         slice.sizes[i] = distance > 0 ? (distance + step - 1) / step : 0;
@@ -141,8 +144,8 @@ Shape squeezed(const Shape& sizes, const std::vector<bool>& isSqueezed) {
     return result;
 }
 
-/// Does the reverse of `squeezed`. If only one row of a matrix is taken, for example, the result [5] comes
-/// from a slice of 1 × 5 elements. Returns nothing if `shape` has too many or too few dimensions.
+/// Does the reverse of `squeezed`. If only one row of a matrix is taken, for example, a result of the shape
+/// [5] comes from a slice of the shape [1, 5]. Returns nothing if `shape` has too many or too few dimensions.
 std::optional<Shape> unsqueezed(const Shape& shape, const std::vector<bool>& isSqueezed) {
     Shape sizes;
     auto next = shape.begin();
@@ -176,10 +179,10 @@ Kernel sliceByIndex(Call& call) {
     const auto isSqueezed = squeezeMask(call, rank);
     const bool isDynamic = !call.isKnown("begin") || (call.has("end") && !call.isKnown("end"));
     // With the declared sizes, the slice can be prepared before its start and end are known.
-    std::optional<Shape> dynamicSizes;
+    std::optional<Shape> knownSizes;
     if (const Shape declared = call.declared().shape; isDynamic && hasKnownSizes(declared))
-        dynamicSizes = unsqueezed(declared, isSqueezed);
-    const Slice slice = sliceFromArguments(call, x.type.shape, isSqueezed, dynamicSizes);
+        knownSizes = unsqueezed(declared, isSqueezed);
+    const Slice slice = sliceFromArguments(call, x.type.shape, isSqueezed, knownSizes);
     return readSlice(x, slice, squeezed(slice.sizes, isSqueezed));
 }
 
@@ -191,7 +194,7 @@ Kernel sliceBySize(Call& call) {
                 .sizes = perDimension(call, "size", rank, -1),
                 .strides = Shape(rank, 1),
                 .begin = Shape(rank, 0),
-                .startsAtEdge = std::vector<bool>(rank, false)};
+                .ignoresBegin = std::vector<bool>(rank, false)};
     // A size of -1 reaches to the end of the tensor, so it requires a known start.
     const bool isDynamic = !call.isKnown("begin") && std::ranges::count(slice.sizes, -1) == 0;
     if (isDynamic)
@@ -222,8 +225,8 @@ Kernel sliceUpdate(Call& call) {
     const auto bytes = static_cast<std::size_t>(x.type.bytes());
     Kernel kernel;
     kernel.results = {x.type};
-    // Only inputs of the result's type can be overwritten. These mustn't include "update", which is read
-    // after "x" has been copied.
+    // If overwriting is allowed, the result may take the memory of any input of its own type. "update" is
+    // still read after "x" has been copied, so it mustn't be such an input.
     kernel.mayOverwriteInput = update.type != x.type;
     kernel.run = [=](const Run& run) {
         AnyElement* const to = run.out<AnyElement>();

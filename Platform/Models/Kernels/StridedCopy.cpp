@@ -56,8 +56,8 @@ StridedCopy::StridedCopy(const Shape& sizes, const Shape& fromSteps, const Shape
         }
         outer_.push_back({sizes[i], fromSteps[i], toSteps[i]});
     }
-    // The two innermost loops have the smallest steps. So elements that are close to each other are read and
-    // written soon after each other, while they are in the cache.
+    // The innermost loop has the smallest step in the destination, and the loop around it the smallest one in
+    // the source. So neighbours are written and read soon after each other, while they are in the cache.
     const auto takeSmallest = [&](std::int64_t Dimension::*step) {
         const auto least = std::ranges::min_element(
             outer_, {}, [&](const Dimension& dimension) { return std::abs(dimension.*step); });
@@ -67,7 +67,8 @@ StridedCopy::StridedCopy(const Shape& sizes, const Shape& fromSteps, const Shape
         return taken;
     };
     columns_ = takeSmallest(&Dimension::toStep);
-    // A contiguous row is copied at once. Otherwise, a matrix of several rows makes better use of the cache.
+    // A contiguous row is copied at once. Otherwise, several rows are copied together, because elements that
+    // are close to each other in the source may belong to different rows.
     const bool isRowContiguous = columns_.fromStep == 1 && columns_.toStep == 1;
     if (!isRowContiguous) rows_ = takeSmallest(&Dimension::fromStep);
 }
@@ -101,24 +102,24 @@ void StridedCopy::run(const AnyElement* from, AnyElement* to) const {
                 read += index * dimension->fromStep;
                 write += index * dimension->toStep;
             }
-            if (isContiguous) { // there is only one row
+            if (isContiguous) { // the constructor has then left `rows_` with a single row
                 std::memcpy(write, read, static_cast<std::size_t>(columns_.size) * sizeof *to);
                 continue;
             }
             const std::int64_t firstRow = band % bandsPerMatrix * tileSize,
                                lastRow = std::min(rows_.size, firstRow + tileSize);
-            for (std::int64_t start = 0; start < columns_.size; start += tileSize) {
-                const std::int64_t end = std::min(columns_.size, start + tileSize);
+            for (std::int64_t firstColumn = 0; firstColumn < columns_.size; firstColumn += tileSize) {
+                const std::int64_t lastColumn = std::min(columns_.size, firstColumn + tileSize);
                 if (rows_.fromStep == 1 && columns_.toStep == 1) {
-                    transposeTile(read + start * columns_.fromStep + firstRow, columns_.fromStep,
-                                  write + firstRow * rows_.toStep + start, rows_.toStep, lastRow - firstRow,
-                                  end - start);
+                    transposeTile(read + firstColumn * columns_.fromStep + firstRow, columns_.fromStep,
+                                  write + firstRow * rows_.toStep + firstColumn, rows_.toStep,
+                                  lastRow - firstRow, lastColumn - firstColumn);
                     continue;
                 }
                 for (std::int64_t row = firstRow; row < lastRow; ++row) {
                     const AnyElement* const in = read + row * rows_.fromStep;
                     AnyElement* const out = write + row * rows_.toStep;
-                    for (std::int64_t i = start; i < end; ++i)
+                    for (std::int64_t i = firstColumn; i < lastColumn; ++i)
                         out[i * columns_.toStep] = in[i * columns_.fromStep];
                 }
             }

@@ -26,8 +26,7 @@ LAVENA_VECTORIZED void computeRows(Factors from, const std::array<std::int64_t, 
 
 using ComputeRows = decltype(&computeRows<true, true, true, true>);
 
-/// Returns the 16 variants of `computeRows`. Bit 0 of the index tells whether a varies, bit 1 whether b does,
-/// and so on.
+/// Returns the 16 variants of `computeRows`. Bit 0 of the index is `aVaries`, bit 1 is `bVaries`, and so on.
 template<std::size_t... index>
 constexpr std::array<ComputeRows, 16> allVariants(std::index_sequence<index...>) {
     return {computeRows<(index & 1) != 0, (index & 2) != 0, (index & 4) != 0, (index & 8) != 0>...};

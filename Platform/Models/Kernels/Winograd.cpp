@@ -133,14 +133,14 @@ using SumProducts = void (*)(const float* weights, const float* patches, std::in
 
 __attribute__((target("avx512f"))) void sumProducts512(const float* weights, const float* patches,
                                                        std::int64_t depth, float* sums) {
-    sumProducts<Lanes16, 8>(weights, patches, depth, sums);
+    sumProducts<Lanes16, /*rows=*/8>(weights, patches, depth, sums);
 }
 __attribute__((target("avx2,fma"))) void sumProducts256(const float* weights, const float* patches,
                                                         std::int64_t depth, float* sums) {
-    sumProducts<Lanes8, 4>(weights, patches, depth, sums);
+    sumProducts<Lanes8, /*rows=*/4>(weights, patches, depth, sums);
 }
 void sumProducts128(const float* weights, const float* patches, std::int64_t depth, float* sums) {
-    sumProducts<Lanes4, 4>(weights, patches, depth, sums);
+    sumProducts<Lanes4, /*rows=*/4>(weights, patches, depth, sums);
 }
 
 SumProducts fastestSumProducts() {
@@ -152,7 +152,7 @@ SumProducts fastestSumProducts() {
 /// The tiles of a block that are next to each other in one row of tiles.
 struct TileStrip {
     std::int64_t row, column; ///< position of the first tile, in tiles
-    std::int64_t indexInBlock;
+    std::int64_t indexInTileBlock;
     std::int64_t count;
 };
 
@@ -163,7 +163,7 @@ void forEachStrip(std::int64_t first, std::int64_t last, std::int64_t tilesPerRo
     for (std::int64_t tile = first; tile < last;) {
         const std::int64_t column = tile % tilesPerRow, count = std::min(tilesPerRow - column, last - tile);
         visit(TileStrip{
-            .row = tile / tilesPerRow, .column = column, .indexInBlock = tile - first, .count = count});
+            .row = tile / tilesPerRow, .column = column, .indexInTileBlock = tile - first, .count = count});
         tile += count;
     }
 }
@@ -175,17 +175,17 @@ std::int64_t Winograd::channelBlockCount() const {
     return divideRoundingUp(outputChannels, channelBlockSize);
 }
 
-/// Returns the number of groups into which the output channels are divided. Every group transforms the input
-/// again, so there are only as many as it takes to keep the cores busy.
-std::int64_t Winograd::channelGroupCount() const {
-    constexpr std::int64_t minBlocksPerGroup = 4;
-    const std::int64_t maxGroups = std::max<std::int64_t>(channelBlockCount() / minBlocksPerGroup, 1);
-    return std::clamp<std::int64_t>(divideRoundingUp(coresInUse(), tileBlockCount()), 1, maxGroups);
+/// Returns the number of shares into which the output channels are divided. The input is transformed again
+/// for every share, so there are only as many as it takes to keep the cores busy.
+std::int64_t Winograd::channelShareCount() const {
+    constexpr std::int64_t minBlocksPerShare = 4;
+    const std::int64_t maxShares = std::max<std::int64_t>(channelBlockCount() / minBlocksPerShare, 1);
+    return std::clamp<std::int64_t>(divideRoundingUp(coresInUse(), tileBlockCount()), 1, maxShares);
 }
 
 bool Winograd::isWorthIt() const {
     constexpr std::int64_t minChannels = 16; // fewer are not worth the transformations
-    // A half-empty block of tiles takes about as long as a full one.
+    // Even a block with few tiles takes as long as a full one, so at least half of one must be used.
     const bool hasEnoughTiles = tileCount() >= tileBlockSize / 2;
     return inputChannels >= minChannels && outputChannels >= minChannels && hasEnoughTiles;
 }
@@ -218,7 +218,9 @@ std::vector<float> Winograd::transformed(const float* weights) const {
 void Winograd::convolve(std::int64_t part, const float* x, const float* transformedWeights,
                         const BiasAndActivation& finish, float* result) const {
     static const SumProducts sumProducts = fastestSumProducts();
-    const std::int64_t channelGroup = part / tileBlockCount(), channelGroups = channelGroupCount();
+    // A part is a block of tiles, for one share of the output channels. The block consists of strips: tiles
+    // that are next to each other.
+    const std::int64_t channelShare = part / tileBlockCount(), channelShares = channelShareCount();
     const std::int64_t first = part % tileBlockCount() * tileBlockSize,
                        last = std::min(first + tileBlockSize, tileCount());
     // The transformed patches have the order [patch element][input channel][tile], and the sums of their
@@ -227,7 +229,7 @@ void Winograd::convolve(std::int64_t part, const float* x, const float* transfor
     thread_local ThreadMemory memory;
     float* const patches = memory.floats(patchElements * (patchStep + sumStep));
     float* const sums = patches + patchElements * patchStep;
-    Lines lines{};
+    Lines lines{}; // those of one strip: first its inputs, and later its results
 
     // Collects the patches of each input channel, with zeros for the padding, and transforms them.
     for (std::int64_t channel = 0; channel < inputChannels; ++channel)
@@ -235,6 +237,7 @@ void Winograd::convolve(std::int64_t part, const float* x, const float* transfor
             // Patches are larger than tiles, so the last one reaches into the tile after the strip.
             const std::int64_t left = tileSize * strip.column - padLeft,
                                length = tileSize * (strip.count + 1);
+            // Where the inputs are in a line that isn't only padding.
             const std::int64_t begin = std::clamp<std::int64_t>(-left, 0, length),
                                end = std::clamp(inputWidth - left, begin, length);
             for (std::int64_t i = 0; i < patchSize; ++i) {
@@ -249,16 +252,16 @@ void Winograd::convolve(std::int64_t part, const float* x, const float* transfor
                             line + begin);
                 std::fill(line + end, line + length, 0.0f);
             }
-            transformPatches(lines, strip.count, patches + channel * tileBlockSize + strip.indexInBlock,
+            transformPatches(lines, strip.count, patches + channel * tileBlockSize + strip.indexInTileBlock,
                              patchStep);
         });
 
     // Multiplies the patches by the weights, for a block of output channels at a time. Then transforms the
     // sums into results.
-    const std::int64_t firstBlock = channelBlockCount() * channelGroup / channelGroups,
-                       lastBlock = channelBlockCount() * (channelGroup + 1) / channelGroups;
+    const std::int64_t firstBlock = channelBlockCount() * channelShare / channelShares,
+                       endBlock = channelBlockCount() * (channelShare + 1) / channelShares;
     const std::int64_t weightStep = inputChannels * channelBlockSize;
-    for (std::int64_t block = firstBlock; block < lastBlock; ++block) {
+    for (std::int64_t block = firstBlock; block < endBlock; ++block) {
         for (std::int64_t element = 0; element < patchElements; ++element)
             sumProducts(transformedWeights + (block * patchElements + element) * weightStep,
                         patches + element * patchStep, inputChannels, sums + element * sumStep);
@@ -272,7 +275,7 @@ void Winograd::convolve(std::int64_t part, const float* x, const float* transfor
                                height = std::min(tileSize, outputHeight - top),
                                start = firstChannel * size + top * outputWidth + left;
             for (std::int64_t channel = 0; channel < channels; ++channel) {
-                transformSums(sums + channel * tileBlockSize + strip.indexInBlock, sumStep, strip.count,
+                transformSums(sums + channel * tileBlockSize + strip.indexInTileBlock, sumStep, strip.count,
                               lines);
                 for (std::int64_t i = 0; i < height; ++i)
                     std::copy_n(lines[std::size_t(i)].data(), length,

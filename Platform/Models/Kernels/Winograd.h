@@ -22,9 +22,9 @@ struct Winograd {
     /// Returns the weights in the form that `convolve` needs.
     std::vector<float> transformed(const float* weights) const;
 
-    /// The number of independent parts of the work. Each part computes a block of tiles for a group of output
-    /// channels.
-    std::int64_t parts() const { return tileBlockCount() * channelGroupCount(); }
+    /// The number of independent parts of the work. Each part computes a block of tiles for a share of the
+    /// output channels.
+    std::int64_t parts() const { return tileBlockCount() * channelShareCount(); }
     /// Computes one part of the result. Several threads can compute different parts.
     void convolve(std::int64_t part, const float* x, const float* transformedWeights,
                   const BiasAndActivation& finish, float* result) const;
@@ -33,10 +33,10 @@ private:
     std::int64_t tilesPerRow() const { return (outputWidth + tileSize - 1) / tileSize; }
     std::int64_t tileCount() const { return tilesPerRow() * ((outputHeight + tileSize - 1) / tileSize); }
     // A block of tiles and a block of output channels are small enough for their products to be summed up in
-    // registers. Several blocks of channels form a group.
+    // registers. Several blocks of channels form a share, which one part of the work computes.
     std::int64_t tileBlockCount() const;
     std::int64_t channelBlockCount() const;
-    std::int64_t channelGroupCount() const;
+    std::int64_t channelShareCount() const;
 };
 
 } // namespace platform::network

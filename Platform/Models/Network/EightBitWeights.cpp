@@ -12,21 +12,22 @@
 namespace platform::network {
 namespace {
 
-/// How operations read a matrix.
-struct Reading {
-    bool byRow = false, byColumn = false;
-    bool inProduct = false;         ///< by row or column, as a factor of a matrix product
-    bool rulesOutEightBits = false; ///< in a way that 8-bit matrices don't support
+/// How operations use a matrix.
+struct Usage {
+    bool readsRows = false, readsColumns = false; ///< elements are read row by row, or column by column
+    bool inProduct = false;     ///< as a factor of a matrix product; one of the settings above is also true
+    bool isUnsupported = false; ///< in some way that matrices with 8-bit elements don't support
 
-    void add(const Reading& other) {
-        byRow |= other.byRow;
-        byColumn |= other.byColumn;
+    void add(const Usage& other) {
+        readsRows |= other.readsRows;
+        readsColumns |= other.readsColumns;
         inProduct |= other.inProduct;
-        rulesOutEightBits |= other.rulesOutEightBits;
+        isUnsupported |= other.isUnsupported;
     }
 };
 
-/// Returns the number of columns if a tensor is treated as a matrix with as many rows as the first dimension.
+/// Returns the number of columns of a tensor that is treated as a matrix. Its first dimension gives the rows,
+/// and all others together give the columns.
 std::int64_t columnCount(const Shape& shape) { return product(shape, 1); }
 
 /// Whether a boolean argument is a constant and true.
@@ -35,20 +36,20 @@ bool isSet(const Function& function, const Operation& operation, std::string_vie
         if (argument.name == name && argument.values.size() == 1)
             if (const auto& constant = function.values[argument.values[0]].constant;
                 constant && constant->element == ElementType::boolean)
-                return expand(*constant).integers()[0] != 0;
+                return toTensor(*constant).integers()[0] != 0;
     return false;
 }
 
-/// Returns how an operation reads an argument.
-Reading readingOf(const Function& function, const Operation& operation, const Operation::Argument& argument) {
-    constexpr Reading productByRow{.byRow = true, .inProduct = true};
-    constexpr Reading productByColumn{.byColumn = true, .inProduct = true};
-    constexpr Reading unsupported{.rulesOutEightBits = true};
+/// Returns how an operation uses an argument.
+Usage usageOf(const Function& function, const Operation& operation, const Operation::Argument& argument) {
+    constexpr Usage productByRow{.readsRows = true, .inProduct = true};
+    constexpr Usage productByColumn{.readsColumns = true, .inProduct = true};
+    constexpr Usage unsupported{.isUnsupported = true};
     const auto shapeOf = [&](ValueIndex value) -> const Shape& { return function.values[value].type.shape; };
     if (argument.values.size() != 1) return unsupported;
     const Shape& shape = shapeOf(argument.values[0]);
     if (operation.type == "linear" && argument.name == "weight") return productByRow;
-    if (operation.type == "gather" && argument.name == "x" && shape.size() == 2) return {.byRow = true};
+    if (operation.type == "gather" && argument.name == "x" && shape.size() == 2) return {.readsRows = true};
     if (operation.type == "matmul" && shape.size() == 2) {
         // A product x · y reads the rows of x and the columns of y. Transposing a factor exchanges the two.
         if (argument.name == "x")
@@ -61,7 +62,8 @@ Reading readingOf(const Function& function, const Operation& operation, const Op
         for (const auto& other : operation.arguments) {
             if (other.name != "x" || other.values.size() != 1) continue;
             const Shape& input = shapeOf(other.values[0]);
-            if (input.size() == shape.size() && input[1] == shape[1]) return productByRow;
+            const bool coversAllChannels = input.size() == shape.size() && input[1] == shape[1];
+            if (coversAllChannels) return productByRow;
         }
     return unsupported;
 }
@@ -71,35 +73,35 @@ Reading readingOf(const Function& function, const Operation& operation, const Op
 EightBitWeights::EightBitWeights(const Function& function, std::int64_t minMatrixWidth)
     : storage_(function.values.size(), Storage::unchanged) {
     if (minMatrixWidth <= 0) return; // 8 bits are disabled
-    std::vector<Reading> readings(function.values.size());
-    for (const ValueIndex result : function.body.results) readings[result].rulesOutEightBits = true;
-    // Goes backwards, because a cast reads its operand in the way in which its result is read later.
+    std::vector<Usage> usages(function.values.size());
+    for (const ValueIndex result : function.body.results) usages[result].isUnsupported = true;
+    // A cast uses its operand as later operations use the cast's result. So the last operations come first.
     const auto& operations = function.body.operations;
     for (auto operation = operations.rbegin(); operation != operations.rend(); ++operation) {
         const bool isCast = operation->type == "cast" && operation->results.size() == 1;
-        const auto readingThroughCast = [&](ValueIndex operand) {
+        const auto usageThroughCast = [&](ValueIndex operand) {
             const ValueType& result = function.values[operation->results[0]].type;
-            Reading reading = readings[operation->results[0]];
-            // A value can't be held in 8 bits if it is cast to an integer type or to another shape.
+            Usage usage = usages[operation->results[0]];
+            // The result of the cast becomes the same 8-bit matrix, so it must have the same shape and also
+            // hold floating-point numbers.
             if (kindOf(result.element) != Kind::real || result.shape != function.values[operand].type.shape)
-                reading.rulesOutEightBits = true;
-            return reading;
+                usage.isUnsupported = true;
+            return usage;
         };
         for (const auto& argument : operation->arguments)
             for (const ValueIndex value : argument.values)
-                readings[value].add(isCast ? readingThroughCast(value)
-                                           : readingOf(function, *operation, argument));
-        if (!operation->blocks.empty())
-            for (const ValueIndex value : valuesReadBy(*operation)) readings[value].rulesOutEightBits = true;
+                usages[value].add(isCast ? usageThroughCast(value) : usageOf(function, *operation, argument));
+        if (!operation->blocks.empty()) // how its blocks use the values isn't examined
+            for (const ValueIndex value : valuesReadBy(*operation)) usages[value].isUnsupported = true;
     }
     for (ValueIndex i = 0; i < storage_.size(); ++i) {
-        const Reading& reading = readings[i];
+        const Usage& usage = usages[i];
         // Weights are stored either by row or by column, so they can't serve both kinds of products.
-        if (!reading.inProduct || reading.rulesOutEightBits || (reading.byRow && reading.byColumn)) continue;
+        if (!usage.inProduct || usage.isUnsupported || (usage.readsRows && usage.readsColumns)) continue;
         const ValueType& type = function.values[i].type;
         if (kindOf(type.element) != Kind::real || !hasKnownSizes(type.shape) || type.shape.empty()) continue;
         if (type.shape[0] >= minMatrixWidth && columnCount(type.shape) >= minMatrixWidth)
-            storage_[i] = reading.byRow ? Storage::byRow : Storage::byColumn;
+            storage_[i] = usage.readsRows ? Storage::byRow : Storage::byColumn;
     }
 }
 
@@ -125,7 +127,7 @@ std::shared_ptr<const Constant> EightBitWeights::make(ValueIndex value, const Sh
     return constant;
 }
 
-void EightBitWeights::updateProducts(Function& function) const {
+void EightBitWeights::updateTransposeSettings(Function& function) const {
     const auto addBoolean = [&](bool isSet) {
         const std::shared_ptr<const std::byte> byte = std::make_shared<std::byte>(std::byte{isSet});
         return function.addConstant({.element = ElementType::boolean,
@@ -141,8 +143,8 @@ void EightBitWeights::updateProducts(Function& function) const {
     }
     for (Operation& operation : function.body.operations) {
         if (operation.type != "matmul") continue;
-        // Transposed weights were read by column: as an x with `transpose_x` or as a y without `transpose_y`.
-        // Since they are stored differently now, these settings are reversed.
+        // Before these weights were transposed, products read their columns: `transpose_x` was set if they
+        // were x, and `transpose_y` wasn't set if they were y. Now each setting needs the opposite value.
         std::vector<Operation::Argument> settings;
         for (const auto& argument : operation.arguments)
             if (argument.values.size() == 1 && transposedWeights.contains(argument.values[0]))

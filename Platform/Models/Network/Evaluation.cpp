@@ -34,7 +34,7 @@ Kind kindOf(ElementType type) {
     }
 }
 
-Tensor expand(const Constant& constant) {
+Tensor toTensor(const Constant& constant) {
     const TensorType type{kindOf(constant.element), constant.shape};
     if (constant.element == ElementType::string)
         throw MLModelError(MLModelError::Reason::damaged,
@@ -60,18 +60,18 @@ Tensor expand(const Constant& constant) {
     return tensor;
 }
 
-std::shared_ptr<const void> DerivedConstants::get(const Constant& constant, const std::string& purpose,
+std::shared_ptr<const void> DerivedConstants::get(const Constant& constant, const std::string& derivedName,
                                                   const Make& make) {
-    const std::uint64_t dataId = constant.data ? constant.data->number : 0;
-    const Key key{constant.eightBits.get(), dataId, constant.element, constant.shape, purpose};
+    const std::uint64_t dataId = constant.data ? constant.data->uniqueId : 0;
+    const Key key{constant.eightBits.get(), dataId, constant.element, constant.shape, derivedName};
     const std::lock_guard lock(mutex_);
     std::weak_ptr<const void>& cached = cache_[key];
     auto derived = cached.lock();
-    if (!derived) cached = derived = make(expand(constant));
+    if (!derived) cached = derived = make(toTensor(constant));
     return derived;
 }
 
-Tensor DerivedConstants::expanded(const Constant& constant) {
+Tensor DerivedConstants::cachedTensor(const Constant& constant) {
     Tensor tensor;
     tensor.type = {kindOf(constant.element), constant.shape};
     const auto memory = get(constant, "elements", [](const Tensor& elements) { return elements.memory; });
@@ -135,11 +135,11 @@ bool OperationCall::isKnown(std::string_view name) const {
     return knownValues_.value(index).constant || knownValues_.elements(index);
 }
 
-std::shared_ptr<const void> OperationCall::derived(std::string_view name, const std::string& purpose,
+std::shared_ptr<const void> OperationCall::derived(std::string_view name, const std::string& derivedName,
                                                    const DerivedConstants::Make& make) {
     const ValueIndex index = onlyValue(name);
     if (const auto& constant = knownValues_.value(index).constant)
-        return knownValues_.derivedConstants.get(*constant, purpose, make);
+        return knownValues_.derivedConstants.get(*constant, derivedName, make);
     return make(elementsOf(index));
 }
 
@@ -165,12 +165,12 @@ Kernel prepare(Call& call, bool keepsCompressed) {
     Kernel kernel = found->second(call);
     // `pieces` is a function that unpacks any piece of compressed weights. Here it unpacks all of them.
     if (kernel.pieces && !keepsCompressed)
-        kernel.known = {assembled(kernel.results.at(0).shape, kernel.pieces)};
-    if (!kernel.known.empty()) { // the results are already computed
+        kernel.computedResults = {assembled(kernel.results.at(0).shape, kernel.pieces)};
+    if (!kernel.computedResults.empty()) { // the results are already computed
         kernel.results.clear();
-        for (const Tensor& tensor : kernel.known) kernel.results.push_back(tensor.type);
+        for (const Tensor& tensor : kernel.computedResults) kernel.results.push_back(tensor.type);
     }
-    if (kernel.results.size() < operation.results.size()) call.refuse("it has too many results");
+    if (operation.results.size() > kernel.results.size()) call.refuse("it has too many results");
     for (std::size_t i = 0; i < operation.results.size(); ++i)
         if (!agree(call.declared(i).shape, kernel.results[i].shape))
             call.refuse("its result has a different shape than the model declares");
@@ -184,7 +184,7 @@ std::shared_ptr<void> allocateForRun(std::size_t bytes) {
 }
 
 std::vector<Tensor> runOnce(const Kernel& kernel, const std::vector<Tensor>& operands) {
-    if (!kernel.known.empty()) return kernel.known; // the results are already computed
+    if (!kernel.computedResults.empty()) return kernel.computedResults; // the results are already computed
     std::vector<Tensor> results;
     if (!kernel.views.empty()) { // the results are parts of the operands
         for (std::size_t i = 0; i < kernel.views.size(); ++i) {

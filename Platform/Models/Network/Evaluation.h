@@ -18,32 +18,34 @@ Kind kindOf(ElementType type);
 
 /// Returns the elements of a constant in the form that kernels read. Constants that are already stored in
 /// this form, in single precision or as 32-bit integers, aren't copied.
-Tensor expand(const Constant& constant);
+Tensor toTensor(const Constant& constant);
 
 /// Caches data that kernels derive from the constants of a model folder, such as weights packed for faster
-/// products. The folder's functions and their plans share the cache. Derived data is freed when none of them
-/// needs it any more. Thread-safe.
+/// products. All functions of the model share the cache, and so do their plans (see `Plan`). Derived data is
+/// freed when none of them needs it any more. Thread-safe.
 class DerivedConstants {
 public:
     explicit DerivedConstants(std::int64_t minWidth = 0) : minQuantizedMatrixWidth(minWidth) {}
-    /// The setting in `MLModelConfiguration`. Kernels get it from here, like the constants.
+    /// How wide matrices must be for arithmetic with small integers, see `MLModelConfiguration`. Kernels get
+    /// this setting from here, like the constants.
     const std::int64_t minQuantizedMatrixWidth;
 
     using Make = std::function<std::shared_ptr<const void>(const Tensor&)>;
     /// Returns the data that `make` derives from a constant, and calls `make` only if the data isn't cached
-    /// yet. `purpose` says what the data is for, such as "winograd", because kernels may derive different
-    /// data from the same constant.
-    std::shared_ptr<const void> get(const Constant& constant, const std::string& purpose, const Make& make);
+    /// yet. `derivedName` names the result, such as "winograd", because kernels may derive different data
+    /// from the same constant.
+    std::shared_ptr<const void> get(const Constant& constant, const std::string& derivedName,
+                                    const Make& make);
     /// Returns the elements in the form that kernels read. They aren't converted again while they are in use.
-    Tensor expanded(const Constant& constant);
+    Tensor cachedTensor(const Constant& constant);
 
 private:
     struct Key {
-        const void* eightBits; ///< address of `Constant::eightBits`; null for other constants
-        std::uint64_t dataId;  ///< `ConstantData::number`; 0 for constants in 8 bits
+        const void* eightBits; ///< address of `Constant::eightBits`; null unless the constant is in 8 bits
+        std::uint64_t dataId;  ///< `ConstantData::uniqueId`; 0 for constants in 8 bits
         ElementType element;
         Shape shape;
-        std::string purpose; ///< see `get`
+        std::string derivedName; ///< see `get`
         auto operator<=>(const Key&) const = default;
     };
     std::mutex mutex_;
@@ -85,7 +87,7 @@ public:
     std::vector<Operand> inputs(std::string_view argument) override;
     TensorType typeOf(std::string_view argument) const override;
     bool isKnown(std::string_view argument) const override;
-    std::shared_ptr<const void> derived(std::string_view argument, const std::string& purpose,
+    std::shared_ptr<const void> derived(std::string_view argument, const std::string& derivedName,
                                         const DerivedConstants::Make& make) override;
     Tensor value(std::string_view argument) override;
     std::vector<Tensor> values(std::string_view argument) override;

@@ -78,7 +78,7 @@ private:
     std::optional<std::vector<double>> numbers(ValueIndex value) const {
         const Constant* const stored = constant(value);
         if (!stored || stored->element == ElementType::string) return std::nullopt;
-        const Tensor tensor = expand(*stored);
+        const Tensor tensor = toTensor(*stored);
         std::vector<double> numbers;
         for (std::int64_t i = 0; i < tensor.type.count(); ++i)
             numbers.push_back(tensor.type.kind == Kind::real ? static_cast<double>(tensor.reals()[i])
@@ -127,7 +127,7 @@ private:
     }
 
     /// Updates the numbers of readers when an operation stops reading its arguments. An argument may lose its
-    /// last reader. The operation that computes it is then dropped, so it stops reading as well.
+    /// last reader. The operation that computes it will then never run, so it stops reading as well.
     void stopReading(const Operation& operation) {
         for (const ValueIndex read : valuesReadBy(operation)) {
             if (--readerCounts_[read] > 0 || producers_[read] == noOperation) continue;
@@ -138,7 +138,8 @@ private:
         }
     }
     void replace(Operation& operation, std::string type, std::vector<Operation::Argument> arguments) {
-        // If an argument is missing, the program is faulty. Planning the unchanged operation reports that.
+        // If an argument is missing, the program is faulty. Leave the operation unchanged: when its kernel is
+        // prepared later, that reports the fault.
         for (const auto& argument : arguments)
             if (std::ranges::count(argument.values, noValue) > 0) return;
         const Operation original = operation;
@@ -189,16 +190,18 @@ private:
             if (!parts) return;
             std::tie(scores, scale) = *parts;
         }
-        const Operation* const first = unsharedProducer(scores, "matmul");
-        if (!first || (mask != noValue && !broadcastsTo(shapeOf(mask), shapeOf(scores)))) return;
-        const ValueIndex queryMatrix = argument(*first, "x"), keyMatrix = argument(*first, "y");
+        const Operation* const queryTimesKey = unsharedProducer(scores, "matmul");
+        if (!queryTimesKey || (mask != noValue && !broadcastsTo(shapeOf(mask), shapeOf(scores)))) return;
+        const ValueIndex queryMatrix = argument(*queryTimesKey, "x"),
+                         keyMatrix = argument(*queryTimesKey, "y");
         for (const ValueIndex matrix : {queryMatrix, keyMatrix, valueMatrix})
             if (matrix == noValue || shapeOf(matrix).size() < 2) return;
 
         // The matrices have one row for each position in a sequence or, if they are transposed, one column.
-        // So a product query · key needs a transposed key, and a product value · weightsᵀ a transposed value.
-        const bool queryIsTransposed = isSet(*first, "transpose_x");
-        const bool keyIsTransposed = !isSet(*first, "transpose_y");
+        // The normal product is query · keyᵀ. So a key that is multiplied without `transpose_y` is already
+        // stored transposed. In valueᵀ · weightsᵀ, so is a value that is multiplied without `transpose_x`.
+        const bool queryIsTransposed = isSet(*queryTimesKey, "transpose_x");
+        const bool keyIsTransposed = !isSet(*queryTimesKey, "transpose_y");
         const bool valueIsTransposed = resultIsTransposed ? !transposesX : transposesY;
         std::vector<Operation::Argument> arguments{
             {"query", {queryMatrix}}, {"key", {keyMatrix}}, {"value", {valueMatrix}}};
@@ -218,7 +221,7 @@ private:
         const bool insertsNewest = keyUpdate && valueUpdate &&
                                    keyUpdate->keepFactors == valueUpdate->keepFactors &&
                                    keyUpdate->insertFactors == valueUpdate->insertFactors;
-        if (insertsNewest) {
+        if (insertsNewest) { // "here" is 1 at the newest column, and "elsewhere" is 1 at all others
             arguments.push_back({"elsewhere", {keyUpdate->keepFactors}});
             arguments.push_back({"here", {keyUpdate->insertFactors}});
             arguments.push_back({"newest_key", {keyUpdate->newestColumn}});
@@ -226,7 +229,7 @@ private:
         }
         replace(last, fusedAttention, std::move(arguments));
         if (!insertsNewest) return;
-        // The caches are now reshaped without the newest column, which the attention inserts.
+        // The attention inserts the newest columns itself, so let the reshapes read the caches without them.
         for (const CacheUpdate& update : {*keyUpdate, *valueUpdate}) {
             auto reshapeArguments = update.reshape->arguments;
             for (auto& each : reshapeArguments)
@@ -269,7 +272,7 @@ private:
 
     /// Fuses a layer norm that is written out as centered · rsqrt(mean(centered²) + epsilon), where centered
     /// is x - mean(x). A constant factor and a constant addend are included if they follow. `rsqrtIndex` is
-    /// the index of the `rsqrt` operation.
+    /// the index of the `rsqrt` operation, which adds the epsilon itself.
     void fuseLayerNorm(std::size_t rsqrtIndex) {
         const Operation& rsqrt = operations_[rsqrtIndex];
         const Operation* const variance = unsharedProducer(argument(rsqrt, "x"), "reduce_mean");
@@ -379,7 +382,7 @@ private:
         return columns >= minColumns && hasUnitStrides && shapeOf(conv.results[0]) == resultShape;
     }
 
-    /// Fuses two convolutions that are 8-bit products, with an activation in between.
+    /// Fuses two convolutions with an activation in between, if `isEightBitProduct` is true for both.
     void fuseFeedForward(Operation& second) {
         const Operation* const first = unsharedProducer(argument(second, "x"), "conv");
         if (!first || argument(*first, "activation") == noValue || argument(*first, "addend") != noValue ||

@@ -49,13 +49,13 @@ bool arePartsContiguous(const Shape& whole, const Shape& part) {
 
 } // namespace
 
-void readInputsInPlace(Function& function) {
+void markInputsReadInPlace(Function& function) {
     const Readers readers(function);
     const auto typeOf = [&](ValueIndex value) -> ValueType& { return function.values[value].type; };
     // Returns the only reader of a value, if it is of that type and its other arguments are constants.
-    const auto onlyReader = [&](ValueIndex value, std::string_view type) -> Operation* {
+    const auto onlyReaderOfType = [&](ValueIndex value, std::string_view operationType) -> Operation* {
         Operation* const reader = readers.onlyReader(value);
-        if (!reader || reader->type != type) return nullptr;
+        if (!reader || reader->type != operationType) return nullptr;
         for (const auto& argument : reader->arguments)
             for (const ValueIndex read : argument.values)
                 if (read != value && !function.values[read].constant) return nullptr;
@@ -63,24 +63,26 @@ void readInputsInPlace(Function& function) {
     };
     const auto isOnlyMultipliedByVector = [&](ValueIndex value) {
         const Operation* const reader = readers.onlyReader(value);
-        return reader && std::ranges::any_of(reader->arguments, [&](const auto& argument) {
-                   return std::ranges::count(argument.values, value) > 0 &&
-                          isMultipliedByVector(function, *reader, argument.name);
-               });
+        if (!reader) return false;
+        for (const auto& argument : reader->arguments)
+            if (std::ranges::count(argument.values, value) > 0)
+                return isMultipliedByVector(function, *reader, argument.name);
+        return false;
     };
     for (const ValueIndex input : function.body.parameters) {
         ValueType& type = typeOf(input);
         if (type.isState || type.element != ElementType::fp16 ||
             std::ranges::count(type.shape, ValueType::unknown) > 0)
             continue;
-        // The input must be split, perhaps after a cast, and each part reshaped and multiplied by vectors.
-        const Operation* const cast = onlyReader(input, "cast");
+        // Only the pattern of a text decoder's caches is supported: the input is split, perhaps after a cast,
+        // and each part is reshaped and multiplied by vectors.
+        const Operation* const cast = onlyReaderOfType(input, "cast");
         const bool isCast = cast && isReal(typeOf(cast->results[0]).element);
         const ValueIndex splitValue = isCast ? cast->results[0] : input;
-        Operation* const split = onlyReader(splitValue, "split");
+        Operation* const split = onlyReaderOfType(splitValue, "split");
         if (!split || !arePartsContiguous(type.shape, typeOf(split->results[0]).shape)) continue;
         type.isReadAsHalf = std::ranges::all_of(split->results, [&](ValueIndex part) {
-            const Operation* const reshape = onlyReader(part, "reshape");
+            const Operation* const reshape = onlyReaderOfType(part, "reshape");
             return reshape && isOnlyMultipliedByVector(reshape->results[0]);
         });
         // The input is now split directly, without the cast.

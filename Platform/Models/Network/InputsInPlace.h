@@ -4,9 +4,9 @@
 
 namespace platform::network {
 
-/// Lets kernels read some half-precision inputs directly from the caller's memory. These are inputs that are
-/// only split into parts and multiplied by vectors, such as the caches of a text decoder after
-/// `fuseOperations`. Copying them would take longer than the products.
-void readInputsInPlace(Function& function);
+/// Changes a function so that it reads some half-precision inputs directly from the caller's memory. These
+/// are inputs that are only split into parts and multiplied by vectors, such as the caches of a text decoder
+/// after `fuseOperations`. Copying them would take longer than the products.
+void markInputsReadInPlace(Function& function);
 
 } // namespace platform::network

@@ -30,8 +30,8 @@ Identity identify(const std::filesystem::path& location) {
     };
     const fs::path target = fs::canonical(location);
     if (fs::is_regular_file(target)) {
-        // The model file of a package: ignore unrelated files beside it. It may be a link to a file that
-        // several packages share, each with its own weights.
+        // The model file of a package: ignore unrelated files beside it. Several packages may link to the
+        // same model file, but each has its own weights beside the link.
         const fs::path package = fs::canonical(fs::absolute(location).parent_path());
         add(fs::directory_entry(package / location.filename()));
         if (fs::is_directory(package / "weights")) addFolder(package / "weights");
@@ -123,7 +123,7 @@ const Function& LoadedFolder::function(const std::string& name) {
         if (std::ranges::any_of(
                 ready.values, [](const Value& value) { return value.constant && value.constant->eightBits; }))
             storeReusableResultsInHalfPrecision(ready);
-        readInputsInPlace(ready);
+        markInputsReadInPlace(ready);
         loadConstants(ready);
         *entry.function = std::move(ready);
         entry.isSimplified = true;

@@ -11,8 +11,8 @@
 
 namespace platform::network {
 
-/// The contents of a model folder, shared by all models that are loaded from it. Thread-safe. But don't read
-/// the functions in `program()`, because `function` changes them.
+/// The contents of a model folder, shared by all models that are loaded from it. Thread-safe, but don't read
+/// the functions in `program()`: the method `function` simplifies them in place.
 class LoadedFolder {
 public:
     /// Reads a folder. If an existing model was loaded from the same files and with the same setting, returns

@@ -33,12 +33,12 @@ auto translateBadAlloc(const Action& action) {
 class NetworkBody : public MLModel::Body {
 public:
     NetworkBody(std::shared_ptr<LoadedFolder> folder, const MLModelConfiguration& configured)
-        : folder_(std::move(folder)) {
+        : loadedFolder_(std::move(folder)) {
         configuration = configured;
-        const std::string name =
-            configured.functionName.empty() ? folder_->program().defaultFunction : configured.functionName;
-        function_ = &folder_->function(name);
-        description = folder_->program().descriptions.at(name);
+        const std::string name = configured.functionName.empty() ? loadedFolder_->program().defaultFunction
+                                                                 : configured.functionName;
+        function_ = &loadedFolder_->function(name);
+        description = loadedFolder_->program().descriptions.at(name);
 
         for (const ValueIndex index : function_->body.parameters) {
             const Value& value = function_->values[index];
@@ -50,7 +50,7 @@ public:
         }
         for (const ValueIndex index : function_->body.results)
             outputs_.push_back(portOf(description.outputDescriptionsByName, function_->values[index].name));
-        plans_.emplace(*function_, folder_->constants());
+        plans_.emplace(*function_, loadedFolder_->constants());
         checkFunction();
     }
 
@@ -140,7 +140,7 @@ private:
     MLModel::Features run(const MLFeatureProvider& given, const MLState* state,
                           const MLPredictionOptions& options) const {
         Inputs inputs = inputsFrom(given);
-        std::vector<void*> callerMemory = statesFrom(state); // inputs that are read in place will follow
+        std::vector<void*> callerMemory = statesFrom(state); // the loop below adds the inputs read in place
         const std::shared_ptr<PreparedPlan> prepared = planFor(inputs);
         const Plan& plan = prepared->plan();
         const PreparedPlan::Loan loan(*prepared);
@@ -151,8 +151,9 @@ private:
             fingerprints.push_back(inputs.arrays[input] ? fingerprint(*inputs.arrays[input]) : 0);
         const PreparedPlan::CachedResults cached = prepared->cachedResultsFor(fingerprints);
         for (std::size_t i = 0; i < inputs_.size(); ++i) {
-            // Inputs in half precision are read in place. The others are copied to the workspace, unless they
-            // are only needed for cached results that exist already.
+            // The plan reads inputs of `Kind::half` in the caller's array, which is copied only if it isn't
+            // in half precision or has gaps. Other inputs are copied to the workspace, unless they are only
+            // needed for cached results that exist already.
             if (workspace.input(i).type.kind == Kind::half) {
                 inputs.arrays[i] =
                     inHalfPrecision(inputs.arrays[i], inputs.shapes[i], inputs_[i].feature->defaultValue);
@@ -167,8 +168,8 @@ private:
                 place.fill(inputs_[i].feature->defaultValue);
         }
         plan.run(workspace, callerMemory, cached.memory.get(), cached.isFilled);
-        // `prepared` gets a copy of `cached` and may drop it at any time. But outputs and new states may be
-        // in the memory of the cached results, so `cached` itself keeps that memory until this function ends.
+        // Outputs and new states may be in the memory of the cached results. `cached` keeps that memory until
+        // this function ends, even if another thread's prediction replaces the results in `prepared`.
         if (!cached.isFilled) prepared->keep(cached);
 
         auto outputs = writeOutputs(workspace, options);
@@ -300,7 +301,7 @@ private:
         return text + "]";
     }
 
-    std::shared_ptr<LoadedFolder> folder_;
+    std::shared_ptr<LoadedFolder> loadedFolder_;
     const Function* function_ = nullptr;
     std::vector<Port> inputs_;
     std::vector<Port> states_;

@@ -46,6 +46,7 @@ std::unique_ptr<Plan::Workspace> Plan::makeWorkspace() const {
 
 std::unique_ptr<Plan::Workspace> Plan::makeWorkspace(void* arena) const {
     auto workspace = std::make_unique<Workspace>();
+    // The last regions are memory of the caller, who passes their addresses to each run.
     workspace->regions_.assign(firstCallerRegion + callerRegionCount_, 0);
     workspace->regions_[arenaRegion] = reinterpret_cast<std::uintptr_t>(arena);
     workspace->dynamicValues_.resize(values_.size());
@@ -114,7 +115,8 @@ void Plan::updateStates(Workspace& workspace) const {
     std::vector<Tensor> newValues;
     for (const StateUpdate& update : stateUpdates_) {
         const Tensor tensor = tensorOf(workspace, update.newValue);
-        // A value in another state's memory would be lost if that state were updated first.
+        // States are in the caller's regions. A value in another state's region would be lost if the other
+        // state were updated first.
         const PlannedValue& value = values_[update.newValue];
         const bool isInOtherState = value.isPlanned && value.place.region >= firstCallerRegion &&
                                     value.place.region != update.stateRegion;

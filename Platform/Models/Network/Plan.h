@@ -49,7 +49,8 @@ public:
     /// The memory of a run.
     class Workspace {
     public:
-        /// The memory that an input must be copied to before a run, unless it is read in place.
+        /// The memory that an input must be copied to before a run. But an input of `Kind::half` is read in
+        /// place, from the caller's memory.
         const Tensor& input(std::size_t index) const { return inputs_[index]; }
         /// An output of the last run, valid until the next one.
         const Tensor& output(std::size_t index) const { return outputs_[index]; }
@@ -75,9 +76,9 @@ public:
     bool isAlwaysRead(std::size_t input) const { return isAlwaysRead_[input]; }
 
     /// Runs the function. `callerMemory` points to its states in order, followed by the inputs that are read
-    /// in place. `cachedResults` is memory from `allocateCachedResults`. If `isFilled` is set, an earlier run
-    /// with the same `inputsOfCachedResults` has already written its results there, and this run uses them.
-    /// Otherwise, this run writes them.
+    /// in place. `cachedResults` is memory from `allocateCachedResults`, for the results of the operations
+    /// that depend only on `inputsOfCachedResults`. If `isFilled` is set, an earlier run with the same inputs
+    /// has written these results, and this run skips the operations. Otherwise, this run writes them.
     void run(Workspace& workspace, const std::vector<void*>& callerMemory, void* cachedResults,
              bool isFilled) const;
     /// Runs a block. In a loop, its results then replace its parameters, see
@@ -145,8 +146,8 @@ private:
     std::vector<bool> isAlwaysRead_;     ///< whether each input is read even by runs with cached results
     std::size_t skippableStepCount_ = 0; ///< how many of the first steps compute the cached results
     std::size_t cachedResultsBytes_ = 0;
-    std::size_t arenaBytes_ = 64; ///< at least one cache line, so that the arena is never empty
-    std::size_t callerRegionCount_ = 0;
+    std::size_t arenaBytes_ = 64;       ///< at least one cache line, so that the arena is never empty
+    std::size_t callerRegionCount_ = 0; ///< how many pointers are passed to each run
     std::size_t maxOperands_ = 0;
     std::size_t maxResults_ = 0;
 };

@@ -9,9 +9,11 @@
 namespace platform::network {
 namespace {
 
-// Special times at which a value is read for the last time, see `Builder`.
-constexpr std::size_t never = 0;
-constexpr std::size_t afterRun = std::numeric_limits<std::size_t>::max();
+// Operations are numbered from 1 on, in the order in which they run. A value is used from the number of the
+// operation that writes it to the number of the last one that reads it. There are three exceptions:
+constexpr std::size_t beforeRun = 0; // instead of the writer, for parameters
+constexpr std::size_t never = 0;     // instead of the last reader, for values that nobody reads
+constexpr std::size_t afterRun = std::numeric_limits<std::size_t>::max(); // the same, for outputs and states
 
 ValueIndex argument(const Operation& operation, std::string_view name, std::string_view otherName) {
     for (const auto& candidate : operation.arguments)
@@ -36,9 +38,8 @@ bool isStateOperation(const Operation& operation) {
     return operation.type == "read_state" || writesState(operation);
 }
 
-/// Makes a plan, operation by operation. The skippable ones come first: later runs use their cached results.
-///
-/// Time is counted in operations: the first runs at time 1, the next at time 2. Inputs are written at time 0.
+/// Makes a plan, operation by operation. The skippable ones come first. Their results are cached, so that
+/// later runs with the same inputs can skip them.
 class Plan::Builder : public KnownValues {
 public:
     /// Thrown if a skippable operation depends on something that only a run knows. The function is then
@@ -62,10 +63,10 @@ public:
         addOperations();
         placeBuffers();
         plan_.inputsOfCachedResults_ = skippable.inputs;
-        // Cached results replace the skippable operations, so only inputs that are read later are needed.
+        // A run that skips operations reads an input only if one of the remaining operations needs it.
         for (const ValueIndex input : plan_.inputs_) {
             const Buffer& buffer = buffers_[details_[input].place.buffer];
-            plan_.isAlwaysRead_.push_back(buffer.usedUntil > lastSkippableTime_);
+            plan_.isAlwaysRead_.push_back(!isSkippable(buffer.usedUntil));
         }
     }
 
@@ -85,7 +86,8 @@ public:
         }
         addOperations();
         const auto& results = function_.body.results;
-        // Overwriting a parameter with a result works like updating a state.
+        // Parameter i is the i-th piece of memory that the caller passes to a run. Overwriting it with a
+        // result works like updating a state.
         for (std::size_t i = 0; i < std::min(blockParameters.overwrittenCount, results.size()); ++i)
             if (type(results[i]) && *type(results[i]) == blockParameters.types[i])
                 plan_.stateUpdates_.push_back({firstCallerRegion + i, results[i]});
@@ -101,7 +103,7 @@ public:
     std::optional<Tensor> elements(ValueIndex index) const override {
         if (details_[index].elements) return details_[index].elements;
         if (const auto& constant = function_.values[index].constant)
-            return derivedConstants.expanded(*constant);
+            return derivedConstants.cachedTensor(*constant);
         return std::nullopt;
     }
 
@@ -111,8 +113,8 @@ private:
     /// Memory that holds one or several values.
     struct Buffer {
         std::int64_t bytes = 0;
-        std::size_t usedFrom = 0;    ///< when its first value is written
-        std::size_t usedUntil = 0;   ///< when one of its values is last read
+        std::size_t usedFrom = 0;    ///< number of the operation that writes its first value
+        std::size_t usedUntil = 0;   ///< number of the last operation that reads one of its values
         Place start{arenaRegion, 0}; ///< for a buffer in the arena, set by `placeBuffers`
         bool isWritable = true;
     };
@@ -133,16 +135,20 @@ private:
         BufferPlace scratch;
     };
 
+    /// Whether the operation with this number is one of the skippable ones, which come first.
+    bool isSkippable(std::size_t operationNumber) const { return operationNumber <= skippableCount_; }
+
     void addOperations() {
         for (std::size_t i = 0; i < order_.size(); ++i) {
-            const std::size_t time = i + 1;
-            if (isNeeded_[i]) add(*order_[i], time);
-            if (time == lastSkippableTime_) plan_.skippableStepCount_ = plan_.steps_.size();
+            const std::size_t operationNumber = i + 1; // 0 is `beforeRun`
+            if (isNeeded_[i]) add(*order_[i], operationNumber);
+            if (operationNumber == skippableCount_) plan_.skippableStepCount_ = plan_.steps_.size();
         }
         for (const ValueIndex output : function_.body.results) placeIfConstant(output);
         for (const StateUpdate& update : plan_.stateUpdates_) placeIfConstant(update.newValue);
     }
 
+    /// Puts the skippable operations first, so that runs with cached results can begin after them.
     void orderOperations(const SkippableWork& skippable) {
         const auto& operations = function_.body.operations;
         std::vector<const Operation*> others;
@@ -153,11 +159,11 @@ private:
             else
                 others.push_back(&operations[i]);
         }
-        lastSkippableTime_ = order_.size();
+        skippableCount_ = order_.size();
         order_.insert(order_.end(), others.begin(), others.end());
     }
 
-    /// Finds out which operations are needed, and when each value is read for the last time. Goes backwards,
+    /// Finds out which operations are needed, and which one is the last to read each value. Goes backwards,
     /// because an operation is needed only if a later one reads its results.
     void findLifetimes() {
         lastRead_.assign(function_.values.size(), never);
@@ -176,9 +182,9 @@ private:
             isNeeded_[i] = std::ranges::any_of(operation.results,
                                                [&](ValueIndex result) { return lastRead_[result] != never; });
             if (!isNeeded_[i]) continue;
-            const std::size_t time = i + 1;
+            const std::size_t operationNumber = i + 1; // 0 is `beforeRun`
             for (const ValueIndex read : valuesReadBy(operation))
-                lastRead_[read] = std::max(lastRead_[read], time);
+                lastRead_[read] = std::max(lastRead_[read], operationNumber);
         }
         // A state that isn't written must outlive the run unchanged, so no result may take its memory.
         for (const ValueIndex parameter : function_.body.parameters)
@@ -200,28 +206,29 @@ private:
             if (inputs.at(i).kind == Kind::half)
                 placeInCallerMemory(plan_.inputs_[i], inputs[i], /*isWritable=*/false);
             else
-                placeInNewBuffer(plan_.inputs_[i], inputs[i], /*time=*/0);
+                placeInNewBuffer(plan_.inputs_[i], inputs[i], beforeRun);
         }
     }
 
     // Places a parameter in memory that the caller passes to each run.
     void placeInCallerMemory(ValueIndex parameter, const TensorType& type, bool isWritable) {
-        placeInNewBuffer(parameter, type, /*time=*/0);
+        placeInNewBuffer(parameter, type, beforeRun);
+        // This buffer is the caller's memory, and not a part of the arena.
         buffers_.back().start = {firstCallerRegion + plan_.callerRegionCount_++, 0};
         buffers_.back().isWritable = isWritable;
     }
 
-    // Places a value that is written at this time in memory of its own.
-    void placeInNewBuffer(ValueIndex value, const TensorType& type, std::size_t time) {
+    // Gives a value a buffer of its own. `writer` is the number of the operation that writes the value.
+    void placeInNewBuffer(ValueIndex value, const TensorType& type, std::size_t writer) {
         details_[value].type = type;
         details_[value].place = {buffers_.size(), 0};
         buffers_.push_back(
-            {.bytes = type.bytes(), .usedFrom = time, .usedUntil = std::max(lastRead_[value], time)});
+            {.bytes = type.bytes(), .usedFrom = writer, .usedUntil = std::max(lastRead_[value], writer)});
     }
 
-    // Returns new memory that only the operation at this time uses.
-    BufferPlace temporaryBuffer(std::int64_t bytes, std::size_t time) {
-        buffers_.push_back({.bytes = bytes, .usedFrom = time, .usedUntil = time});
+    // Returns new memory that only this operation uses.
+    BufferPlace temporaryBuffer(std::int64_t bytes, std::size_t operationNumber) {
+        buffers_.push_back({.bytes = bytes, .usedFrom = operationNumber, .usedUntil = operationNumber});
         return {buffers_.size() - 1, 0};
     }
 
@@ -246,19 +253,20 @@ private:
         buffers_.push_back({.start = {constantRegion, address}, .isWritable = false});
     }
 
-    void add(const Operation& operation, std::size_t time) {
+    void add(const Operation& operation, std::size_t operationNumber) {
         if (isStateOperation(operation)) return addStateOperation(operation);
         OperationCall call(operation, *this);
         std::optional<Kernel> kernel;
         try {
             kernel = prepare(call);
         } catch (const NotYetKnown&) {
-            return addDynamic(operation, time);
+            return addDynamic(operation, operationNumber);
         }
         const auto& results = operation.results;
         const std::vector<ValueIndex>& operands = call.operands();
-        if (!kernel->known.empty()) { // the results are already computed
-            for (std::size_t i = 0; i < results.size(); ++i) setElements(results[i], kernel->known[i]);
+        if (!kernel->computedResults.empty()) { // the results are already computed
+            for (std::size_t i = 0; i < results.size(); ++i)
+                setElements(results[i], kernel->computedResults[i]);
             return;
         }
         // If the results are the same in every run, they are computed now.
@@ -280,31 +288,32 @@ private:
             }
             return;
         }
-        addStep(operation, std::move(*kernel), operands, time);
+        addStep(operation, std::move(*kernel), operands, operationNumber);
     }
 
     // Adds an operation whose kernel has to run.
     void addStep(const Operation& operation, Kernel kernel, const std::vector<ValueIndex>& operands,
-                 std::size_t time) {
+                 std::size_t operationNumber) {
         StepPlaces places;
         for (const ValueIndex operand : operands) places.operands.push_back(details_[operand].place);
         const ValueDetails* const overwritten =
-            kernel.mayOverwriteInput ? inputToOverwrite(kernel.results[0], operands, time) : nullptr;
+            kernel.mayOverwriteInput ? inputToOverwrite(kernel.results[0], operands, operationNumber)
+                                     : nullptr;
         for (std::size_t i = 0; i < kernel.results.size(); ++i) {
             if (i >= operation.results.size()) {
                 // The program names fewer results than the kernel writes.
-                places.results.push_back(temporaryBuffer(kernel.results[i].bytes(), time));
+                places.results.push_back(temporaryBuffer(kernel.results[i].bytes(), operationNumber));
                 continue;
             }
             const ValueIndex result = operation.results[i];
             if (i == 0 && overwritten)
                 placeInBuffer(result, kernel.results[0], overwritten->place);
             else
-                placeInNewBuffer(result, kernel.results[i], time);
+                placeInNewBuffer(result, kernel.results[i], operationNumber);
             places.results.push_back(details_[result].place);
         }
         if (kernel.scratchBytes > 0)
-            places.scratch = temporaryBuffer(static_cast<std::int64_t>(kernel.scratchBytes), time);
+            places.scratch = temporaryBuffer(static_cast<std::int64_t>(kernel.scratchBytes), operationNumber);
         plan_.maxOperands_ = std::max(plan_.maxOperands_, operands.size());
         plan_.maxResults_ = std::max(plan_.maxResults_, kernel.results.size());
         plan_.steps_.push_back({.kernel = std::move(kernel)});
@@ -314,16 +323,17 @@ private:
     // Returns an input that the result can overwrite, or null. The input must have the result's type, and no
     // later operation may read it.
     const ValueDetails* inputToOverwrite(const TensorType& result, const std::vector<ValueIndex>& operands,
-                                         std::size_t time) const {
+                                         std::size_t operationNumber) const {
         for (const ValueIndex operand : operands) {
             const ValueDetails& input = details_[operand];
             const Buffer& buffer = buffers_[input.place.buffer];
-            if (!buffer.isWritable || buffer.usedUntil > time || *input.type != result) continue;
-            // Skippable operations write cached results, which need memory that outlives the run, unlike that
-            // of the function's inputs. The other operations must not overwrite cached results.
-            const bool isSkippable = time <= lastSkippableTime_;
-            if (isSkippable && buffer.usedFrom == 0) continue;
-            if (!isSkippable && isFromSkippableOperation(buffer)) continue;
+            if (!buffer.isWritable || buffer.usedUntil > operationNumber || *input.type != result) continue;
+            // Skippable operations write cached results, which must outlive the run, so they can't be in the
+            // memory of a function's parameter. The other operations must not overwrite cached results.
+            if (isSkippable(operationNumber) && buffer.usedFrom == beforeRun) continue;
+            if (!isSkippable(operationNumber) && isFromSkippableOperation(buffer)) continue;
+            // Another operand in this buffer may overlap with the input, so that the result would overwrite
+            // it too early. Only exactly the same part is safe.
             const bool readsOtherPart = std::ranges::any_of(operands, [&](ValueIndex other) {
                 const BufferPlace& place = details_[other].place;
                 const bool isSamePart =
@@ -336,18 +346,18 @@ private:
     }
 
     bool isFromSkippableOperation(const Buffer& buffer) const {
-        return buffer.usedFrom > 0 && buffer.usedFrom <= lastSkippableTime_;
+        return buffer.usedFrom != beforeRun && isSkippable(buffer.usedFrom);
     }
 
     // Adds an operation that every run has to prepare, because it depends on values that only a run knows.
-    void addDynamic(const Operation& operation, std::size_t time) {
-        if (time <= lastSkippableTime_) throw CantBeSkipped();
+    void addDynamic(const Operation& operation, std::size_t operationNumber) {
+        if (isSkippable(operationNumber)) throw CantBeSkipped();
         for (const ValueIndex operand : valuesReadBy(operation))
             if (function_.values[operand].type.element != ElementType::string) placeIfConstant(operand);
         for (const ValueIndex result : operation.results) {
             const ValueType& declared = function_.values[result].type;
             if (std::ranges::count(declared.shape, ValueType::unknown) == 0)
-                placeInNewBuffer(result, {kindOf(declared.element), declared.shape}, time);
+                placeInNewBuffer(result, {kindOf(declared.element), declared.shape}, operationNumber);
         }
         plan_.steps_.push_back({.dynamicOperation = &operation});
         stepPlaces_.push_back({});
@@ -406,7 +416,7 @@ private:
         for (Buffer& buffer : buffers_) {
             if (buffer.start.region != arenaRegion) continue;
             // Cached results are written by skippable operations and read by the others.
-            if (isFromSkippableOperation(buffer) && buffer.usedUntil > lastSkippableTime_) {
+            if (isFromSkippableOperation(buffer) && !isSkippable(buffer.usedUntil)) {
                 buffer.start = {cachedResultsRegion, static_cast<std::int64_t>(plan_.cachedResultsBytes_)};
                 plan_.cachedResultsBytes_ += static_cast<std::size_t>(roundedToCacheLine(buffer.bytes));
             } else {
@@ -434,23 +444,23 @@ private:
 
     // Tells the steps and the plan where all values are.
     void fillInPlaces() {
-        const auto placeOf = [&](const BufferPlace& place) {
+        const auto finalPlaceOf = [&](const BufferPlace& place) {
             if (place.buffer == noBuffer) return Place{arenaRegion, 0}; // a step without scratch memory
             const Place start = buffers_[place.buffer].start;
             return Place{start.region, start.offset + place.offset};
         };
         for (std::size_t i = 0; i < stepPlaces_.size(); ++i) {
             for (const BufferPlace& place : stepPlaces_[i].operands)
-                plan_.steps_[i].operands.push_back(placeOf(place));
+                plan_.steps_[i].operands.push_back(finalPlaceOf(place));
             for (const BufferPlace& place : stepPlaces_[i].results)
-                plan_.steps_[i].results.push_back(placeOf(place));
-            plan_.steps_[i].scratch = placeOf(stepPlaces_[i].scratch);
+                plan_.steps_[i].results.push_back(finalPlaceOf(place));
+            plan_.steps_[i].scratch = finalPlaceOf(stepPlaces_[i].scratch);
         }
         plan_.values_.resize(details_.size());
         for (std::size_t i = 0; i < details_.size(); ++i)
             if (details_[i].place.buffer != noBuffer)
                 plan_.values_[i] = {
-                    .isPlanned = true, .type = *details_[i].type, .place = placeOf(details_[i].place)};
+                    .isPlanned = true, .type = *details_[i].type, .place = finalPlaceOf(details_[i].place)};
         // A value that is already in its state's memory needs no update.
         std::erase_if(plan_.stateUpdates_, [&](const StateUpdate& update) {
             const PlannedValue& value = plan_.values_[update.newValue];
@@ -462,8 +472,8 @@ private:
     const Function& function_;
     std::vector<ValueDetails> details_;   ///< one per value
     std::vector<const Operation*> order_; ///< the operations in the order in which they run
-    std::size_t lastSkippableTime_ = 0;   ///< when the last skippable operation runs; 0 if there is none
-    std::vector<std::size_t> lastRead_;   ///< when each value is read for the last time
+    std::size_t skippableCount_ = 0;      ///< how many operations at the start of `order_` are skippable
+    std::vector<std::size_t> lastRead_;   ///< number of the last operation that reads each value
     std::vector<bool> isNeeded_;          ///< one per operation in `order_`
     std::vector<Buffer> buffers_;
     std::vector<StepPlaces> stepPlaces_; ///< one per step of the plan
@@ -477,6 +487,7 @@ Plan Plan::make(const Function& function, const std::vector<TensorType>& inputs,
         return plan;
     };
     try {
+        // Caches the results of some operations, which later runs with the same inputs then skip.
         return make(findSkippableWork(function));
     } catch (const Builder::CantBeSkipped&) {
         return make({});

@@ -8,12 +8,12 @@ namespace {
 
 class BlockPlan : public PlannedBlock {
 public:
-    /// `capturedOperands` are the values that the block uses from the surrounding function, except those that
-    /// the plan has as constants: these are empty.
+    /// `capturedOperands` has one entry for each value that the block uses from the surrounding function. The
+    /// entry is empty if the plan has the value as a constant.
     BlockPlan(Plan plan, std::vector<std::optional<Operand>> capturedOperands)
         : plan_(std::move(plan)), capturedOperands_(std::move(capturedOperands)) {
         results = plan_.resultTypes();
-        scratchBytes = plan_.arenaBytes();
+        scratchBytes = plan_.arenaBytes(); // the scratch memory becomes the arena of the plan's workspace
     }
 
     std::unique_ptr<Runner> runner(const Run& run, void* scratch,
@@ -84,7 +84,8 @@ std::vector<Tensor> OperationCall::runBlock(const std::string& name, const std::
         planned = block(name, types, /*resultsOverwriteParameters=*/false);
         plannedTypes = types;
     }
-    // `block` has made the captured values operands of the operation.
+    // The block finds the values that it uses from the surrounding function among the operands, unless its
+    // plan has them as constants.
     std::vector<Tensor> operands; // keep the elements in memory
     std::vector<const void*> inputs;
     for (const ValueIndex index : operands_) {
@@ -92,7 +93,7 @@ std::vector<Tensor> OperationCall::runBlock(const std::string& name, const std::
         inputs.push_back(operands.back().memory.get());
     }
     const std::shared_ptr<void> scratch = allocateForRun(planned->scratchBytes);
-    const Run run{.inputs = inputs.data()}; // a block needs no more of the operation's run
+    const Run run{.inputs = inputs.data()}; // a block uses nothing else of a `Run`
     const auto runner = planned->runner(run, scratch.get(), places);
     runner->run();
     std::vector<Tensor> results;

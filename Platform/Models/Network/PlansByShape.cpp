@@ -75,7 +75,7 @@ std::shared_ptr<PreparedPlan> PlansByShape::get(const std::vector<Shape>& shapes
         }
     }
     if (!plan) plan = make(shapes);
-    planAhead(shapes);
+    planAhead(shapes); // for the next request, if its shapes can be foreseen
     return plan;
 }
 
@@ -93,7 +93,8 @@ std::shared_ptr<PreparedPlan> PlansByShape::make(const std::vector<Shape>& shape
     std::vector<TensorType> types;
     for (std::size_t i = 0; i < shapes.size(); ++i) types.push_back({kinds_[i], shapes[i]});
     auto made = std::make_shared<PreparedPlan>(shapes, Plan::make(function_, types, constants_));
-    // Another thread may have made the same plan meanwhile. A duplicate would only waste some memory.
+    // Another thread may have made the same plan meanwhile. If it stores its plan right after this check,
+    // there are two, which only wastes some memory.
     if (auto other = existing(shapes)) return other;
     const std::lock_guard lock(mutex_);
     // Other shapes may never come back, so free their memory before the new plan needs its own.

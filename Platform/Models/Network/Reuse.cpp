@@ -20,11 +20,11 @@ namespace {
 /// that the results can't be cached, for example because they depend on a state.
 using InputSet = std::uint64_t;
 constexpr std::size_t maxInputs = 63;
-constexpr InputSet notCacheable = InputSet{1} << maxInputs;
+constexpr InputSet notCacheableBit = InputSet{1} << maxInputs;
 
 /// Returns the set that contains only this input. There is no bit for an input after the first 63, so what
 /// depends on it can't be cached.
-InputSet setOf(std::size_t input) { return input < maxInputs ? InputSet{1} << input : notCacheable; }
+InputSet setOf(std::size_t input) { return input < maxInputs ? InputSet{1} << input : notCacheableBit; }
 bool contains(InputSet inputs, std::size_t input) { return (inputs >> input & 1) != 0; }
 bool isSubset(InputSet part, InputSet whole) { return (part & ~whole) == 0; }
 
@@ -96,7 +96,7 @@ SkippableWork findSkippableWork(const Function& function) {
     std::vector<double> inputSizes;
     for (const ValueIndex parameter : function.body.parameters) {
         if (function.values[parameter].type.isState) {
-            inputsOfValue[parameter] = notCacheable;
+            inputsOfValue[parameter] = notCacheableBit;
         } else {
             inputsOfValue[parameter] = setOf(inputSizes.size());
             inputSizes.push_back(countOf(function, parameter));
@@ -105,7 +105,7 @@ SkippableWork findSkippableWork(const Function& function) {
     std::vector<InputSet> inputsOfOperation;
     std::map<InputSet, double> costs; // of all operations that depend on exactly these inputs
     for (const Operation& operation : operations) {
-        InputSet inputs = isStateOperation(operation) || isRandom(operation) ? notCacheable : 0;
+        InputSet inputs = isStateOperation(operation) || isRandom(operation) ? notCacheableBit : 0;
         for (const ValueIndex read : valuesReadBy(operation)) inputs |= inputsOfValue[read];
         for (const ValueIndex result : operation.results) inputsOfValue[result] = inputs;
         inputsOfOperation.push_back(inputs);
@@ -116,11 +116,13 @@ SkippableWork findSkippableWork(const Function& function) {
     // operations that depend on no other input can be skipped. The best set saves the most work. The set of
     // all inputs is left out, because callers hardly ever repeat a whole prediction.
     const std::size_t inputCount = inputSizes.size();
-    const InputSet allInputs = inputCount < maxInputs ? setOf(inputCount) - 1 : 0; // 0 if too many for a set
+    // `setOf(n) - 1` has the bits of the first n inputs. With `maxInputs` inputs or more, `allInputs` is 0,
+    // which stands for no set, so none is left out.
+    const InputSet allInputs = inputCount < maxInputs ? setOf(inputCount) - 1 : 0;
     InputSet best = 0;
     double mostSavedWork = 0;
     for (const auto& [candidate, ownCost] : costs) {
-        if (candidate == 0 || candidate == allInputs || candidate & notCacheable) continue;
+        if (candidate == 0 || candidate == allInputs || candidate & notCacheableBit) continue;
         double savedWork = 0, elementsToCompare = 0;
         for (const auto& [part, partCost] : costs)
             if (part != 0 && isSubset(part, candidate)) savedWork += partCost;
@@ -148,17 +150,18 @@ bool isMultipliedByVector(const Function& function, const Operation& operation, 
     const bool isFactor = operation.type == "matmul" && (argument == "x" || argument == "y");
     const bool isKeyOrValue = operation.type == fusedAttention && (argument == "key" || argument == "value");
     if (!isFactor && !isKeyOrValue) return false;
-    // The result is a stack of matrices, one for each attention head. If one factor is a single vector, they
-    // have a single row or column.
+    // The result is a stack of matrices, one for each attention head. Such a matrix has a single row or
+    // column if one of its two factors is a vector.
     const Shape& result = function.values[operation.results[0]].type.shape;
     return result.size() > 2 && (result.back() == 1 || result[result.size() - 2] == 1);
 }
 
 void storeReusableResultsInHalfPrecision(Function& function) {
     auto& operations = function.body.operations;
+    // The results of skippable operations are cached.
     const std::vector<bool> isSkippable = findSkippableWork(function).operations;
     if (isSkippable.empty()) return;
-    // What operations that always run multiply by vectors, and what they or the caller read otherwise.
+    // The values that are multiplied by vectors in every run, and those that are read in another way.
     std::set<ValueIndex> multipliedByVectors;
     std::set<ValueIndex> readOtherwise(function.body.results.begin(), function.body.results.end());
     for (std::size_t i = 0; i < operations.size(); ++i) {
@@ -172,7 +175,8 @@ void storeReusableResultsInHalfPrecision(Function& function) {
             readOtherwise.insert(block.capturedValues.begin(), block.capturedValues.end());
     }
 
-    // Adds a conversion after each result that is only multiplied by vectors, for these products to read.
+    // If a cached result is only multiplied by vectors, adds a conversion to half precision after it, and
+    // lets the products read the converted result.
     std::map<ValueIndex, ValueIndex> convertedValues;
     std::vector<Operation> withConversions;
     for (std::size_t i = 0; i < operations.size(); ++i) {
@@ -189,6 +193,7 @@ void storeReusableResultsInHalfPrecision(Function& function) {
                 kindOf(function.values[result].type.element) != Kind::real)
                 continue;
             const ValueIndex converted = function.values.size();
+            // The declared type stays the same, but the kernel returns elements of `Kind::half`.
             function.values.push_back({.type = function.values[result].type});
             convertedValues[result] = converted;
             withConversions.push_back({.type = halfPrecisionCast,

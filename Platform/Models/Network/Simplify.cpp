@@ -28,7 +28,7 @@ public:
     }
     std::optional<Tensor> elements(ValueIndex index) const override {
         const auto& constant = function_.values[index].constant;
-        return constant ? std::optional(derivedConstants.expanded(*constant)) : std::nullopt;
+        return constant ? std::optional(derivedConstants.cachedTensor(*constant)) : std::nullopt;
     }
 
 private:
@@ -49,8 +49,8 @@ std::shared_ptr<const Constant> precisionCastSource(const Operation& operation, 
     return nullptr;
 }
 
-/// Returns a constant with these elements. Large weights stay in half precision if the program declares them
-/// so, which halves the memory of a model.
+/// Returns a constant with these elements. Large weights stay in half precision if `declared` is `fp16`,
+/// which halves the memory of a model.
 std::shared_ptr<const Constant> makeConstant(const Tensor& tensor, ElementType declared) {
     auto constant = std::make_shared<Constant>();
     constant->shape = tensor.type.shape;
@@ -91,11 +91,11 @@ std::string unpackingKey(const Operation& operation, const Function& function,
             add(constant.element);
             add(constant.shape.size());
             for (const std::int64_t size : constant.shape) add(size);
-            // Functions share their weights, so these are identified by their number. But each function has
-            // its own copy of small settings, which are compared by content.
+            // Functions share the data of their weights, so its id identifies them. But each function has its
+            // own copy of small settings, which are compared by content.
             constexpr std::size_t longestSetting = 64; // bytes
             if (constant.byteCount > longestSetting)
-                add(constant.data->number);
+                add(constant.data->uniqueId);
             else
                 key.append(reinterpret_cast<const char*>(constant.data->get().get()), constant.byteCount);
             for (const std::string& text : constant.texts) key += text;
@@ -104,7 +104,7 @@ std::string unpackingKey(const Operation& operation, const Function& function,
     return key;
 }
 
-/// Replaces the operations of a function whose arguments are constants by their results.
+/// Replaces operations that have only constant arguments by their results, which are constants, too.
 class ConstantFolding {
 public:
     ConstantFolding(Function& function, DerivedConstants& constants, UnpackedWeights& unpackedWeights)
@@ -137,7 +137,7 @@ public:
             if (auto& constant = function_.values[value].constant;
                 constant && constant->data && becomesEightBits(value, constant->shape))
                 constant = toEightBits(value, constant);
-        eightBitWeights_.updateProducts(function_);
+        eightBitWeights_.updateTransposeSettings(function_);
     }
 
 private:
@@ -161,13 +161,13 @@ private:
     void unpackWeights(const Operation& operation) {
         std::string key = unpackingKey(operation, function_, unpackingKeys_);
         const ValueIndex weights = operation.results[0];
-        if (eightBitWeights_.contains(weights))
+        if (eightBitWeights_.selects(weights))
             key += eightBitWeights_.isTransposed(weights) ? "in 8 bits, turned" : "in 8 bits";
         for (std::size_t i = 0; i < operation.results.size(); ++i) {
             const char resultNumber = static_cast<char>(i);
             unpackingKeys_[operation.results[i]] = key + resultNumber;
         }
-        // Several results are never shared.
+        // Only operations with a single result share it.
         if (operation.results.size() != 1) return storeResults(operation, evaluate(operation, knownValues_));
 
         std::shared_ptr<const Constant>& constant = function_.values[weights].constant;
@@ -175,22 +175,23 @@ private:
         constant = shared.lock();
         if (constant) return;
         std::vector<Tensor> results;
-        if (eightBitWeights_.contains(weights)) {
+        if (eightBitWeights_.selects(weights)) {
             // If possible, converts the weights to 8 bits piece by piece, without unpacking them as a whole.
+            // Weights with another shape than the declared one aren't converted.
             OperationCall call(operation, knownValues_);
             const Kernel kernel = prepare(call, /*keepsCompressed=*/true);
             if (kernel.pieces && becomesEightBits(weights, kernel.results[0].shape)) {
                 shared = constant = eightBitWeights_.make(weights, kernel.results[0].shape, kernel.pieces);
                 return;
             }
-            results = kernel.known; // empty unless the kernel has already computed them
+            results = kernel.computedResults; // empty unless the kernel has already computed them
         }
         if (results.empty()) results = evaluate(operation, knownValues_);
         storeResults(operation, results);
         shared = constant;
     }
 
-    /// Makes the results of an operation constants. Large weights are converted to 8 bits immediately,
+    /// Turns the results of an operation into constants. Large weights are converted to 8 bits immediately,
     /// because the unpacked weights of several layers together would need too much memory.
     void storeResults(const Operation& operation, const std::vector<Tensor>& results) {
         for (std::size_t i = 0; i < operation.results.size(); ++i) {
@@ -210,16 +211,17 @@ private:
     /// Whether a value is held in 8 bits. If its actual shape isn't the declared one, it isn't converted, and
     /// the operations that read it decide whether it fits.
     bool becomesEightBits(ValueIndex value, const Shape& actualShape) const {
-        return eightBitWeights_.contains(value) && actualShape == function_.values[value].type.shape;
+        return eightBitWeights_.selects(value) && actualShape == function_.values[value].type.shape;
     }
 
-    /// Converts uncompressed weights to 8 bits, or returns the result if another function has done so.
+    /// Converts uncompressed weights to 8 bits. If another function of the model has already converted them,
+    /// shares its constant.
     std::shared_ptr<const Constant> toEightBits(ValueIndex value,
                                                 const std::shared_ptr<const Constant>& constant) {
-        // Keys of compressed weights begin with the type of an operation, not with a number.
+        // This key differs from every `unpackingKey`, because those begin with a letter.
         std::weak_ptr<const Constant>& shared =
             unpackedWeights_[fmt::format("8 {} {} {}", eightBitWeights_.isTransposed(value),
-                                         constant->data->number, fmt::join(constant->shape, " "))];
+                                         constant->data->uniqueId, fmt::join(constant->shape, " "))];
         if (auto existing = shared.lock()) return existing;
         const std::shared_ptr<const std::byte> data = constant->data->get();
         const auto readPiece = [&](std::int64_t first, std::int64_t count, float* to) {
@@ -278,7 +280,7 @@ void loadConstants(const Function& function) {
     for (ValueIndex value = 0; value < isNeeded.size(); ++value)
         if (const auto& constant = function.values[value].constant;
             isNeeded[value] && constant && constant->data)
-            constant->data->keep(); // reads it from the file
+            constant->data->keep(); // reads the bytes from the file if necessary
 }
 
 } // namespace platform::network

@@ -8,8 +8,8 @@
 
 namespace platform::network {
 
-/// Weights that were unpacked for one function of a model and can be shared by its other functions. The key
-/// identifies the stored weights and how they were unpacked.
+/// Weights that were unpacked or converted for one function of a model and can be shared by its other
+/// functions. The key identifies the stored weights and what was done with them.
 using UnpackedWeights = std::map<std::string, std::weak_ptr<const Constant>>;
 
 /// Replaces operations that depend only on constants by their results. A half-precision weight stays in half

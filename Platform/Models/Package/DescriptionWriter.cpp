@@ -69,7 +69,8 @@ void addShapes(Json& schema, const Message& array) {
     }
 }
 
-/// Returns the value that an optional input has if it is omitted.
+/// Returns the value that an optional input has if it is omitted. If a field occurs several times, the last
+/// one counts.
 double defaultValue(const Message& array) {
     if (array.has(arrayIntegerDefault)) return static_cast<double>(array.number(arrayIntegerDefault));
     if (const auto floats = array.floats(arrayFloatDefault); !floats.empty()) return floats.back();

@@ -37,7 +37,7 @@ constexpr Field constantType = 2, constantElements = 3, constantPlace = 5, place
 constexpr Field floatElements = 1, textElements = 4, doubleElements = 6, packedElements = 7;
 constexpr Field integerElements[] = {2, 3, 5}; // of different types
 constexpr Field listItems = 1;                 // of a message that is just a list
-constexpr Field wrappedValue = 1;              // of a message that just wraps a single value
+constexpr Field onlyField = 1;                 // of a message that just wraps a single value
 
 // Returns the element type that a number stands for in packages.
 ElementType elementFrom(std::int64_t code) {
@@ -58,9 +58,8 @@ struct TensorType {
 
     explicit TensorType(const Message& message) : element(elementFrom(message.number(tensorElement))) {
         for (const Message& dimension : message.messages(tensorDimensions))
-            shape.push_back(dimension.has(dimensionSize)
-                                ? dimension.message(dimensionSize).number(wrappedValue)
-                                : ValueType::unknown);
+            shape.push_back(dimension.has(dimensionSize) ? dimension.message(dimensionSize).number(onlyField)
+                                                         : ValueType::unknown);
     }
 };
 
@@ -254,7 +253,7 @@ private:
             for (const std::uint32_t field : integerElements)
                 if (tensor.has(field)) return writeIntegers(tensor.message(field).numbers(listItems));
         }
-        const std::string_view bytes = tensor.message(packedElements).text(wrappedValue);
+        const std::string_view bytes = tensor.message(packedElements).text(onlyField);
         const std::int64_t count = checkedCount(type.shape);
         if (bytes.size() != packedBytes(type.element, count))
             refusePackage("the number of a constant's elements doesn't match its shape");
@@ -279,7 +278,7 @@ private:
             write("), offset = uint64({}))", static_cast<std::uint64_t>(place.number(placeOffset)));
         } else {
             writeInlineElements(tensorTypeFrom(constant.message(constantType)),
-                                constant.message(constantElements).message(wrappedValue));
+                                constant.message(constantElements).message(onlyField));
         }
         text_ += ')';
     }

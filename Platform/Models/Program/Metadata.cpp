@@ -25,7 +25,7 @@ Json parsedIfString(const Json* value) {
 
 Shape shapeFrom(const Json& json) {
     Shape shape;
-    if (json.isNull() || json.string()) return shape; // no shape is given
+    if (json.isNull() || json.string()) return shape; // no shape is given, or an empty string
     if (!json.array()) fail("a shape is not an array");
     constexpr std::int64_t anySize = -1;
     for (const Json& size : *json.array()) {
@@ -71,6 +71,7 @@ MLFeatureDescription featureFrom(const JsonRecord& record, const Json& json) {
     constraint.shape = shapeFrom(parsedIfString(json.find("shape")));
     constraint.dataType = dataTypeFrom(record.required<std::string>("dataType"));
     constraint.enumeratedShapes = shapesFrom(parsedIfString(json.find("enumeratedShapes")));
+    // The range of a dimension is a list of two sizes, so it is read like a shape.
     for (const Shape& range : shapesFrom(parsedIfString(json.find("shapeRange")))) {
         if (range.size() != 2) fail("a range must have two bounds");
         constraint.sizeRanges.push_back({range[0], range[1]});
@@ -130,8 +131,8 @@ bool fits(const MLMultiArrayConstraint& constraint, const ValueType& type) {
            (constraint.sizeRanges.empty() || constraint.sizeRanges.size() == type.shape.size());
 }
 
-/// Makes metadata.json and the model's program agree on the shapes that an input may have. The program takes
-/// precedence. If neither limits a dimension, it may have any size from 1.
+/// Makes `described`, from metadata.json, and the model's program agree on the shapes that an input may have.
+/// The program takes precedence. If neither limits a dimension, it may have any size from 1.
 void completeInput(MLMultiArrayConstraint& described, const Value& input, Function& function) {
     if (const auto flexible = function.flexibleInputs.find(input.name);
         flexible != function.flexibleInputs.end()) {
@@ -158,7 +159,8 @@ void completeInput(MLMultiArrayConstraint& described, const Value& input, Functi
         function.flexibleInputs[input.name] = described;
 }
 
-/// Adds the inputs, outputs and states that only the program declares, and checks the others against it.
+/// Adds the inputs, outputs and states that only the program declares. Checks what metadata.json says about
+/// the others against the program.
 void complete(MLModelDescription& description, Function& function) {
     const auto descriptionOf = [](Features& features, const Value& value) -> MLFeatureDescription& {
         return features.try_emplace(value.name, describe(value.type)).first->second;
@@ -229,7 +231,7 @@ void read(std::string_view metadata, Program& program) {
 
 } // namespace
 
-void describe(Program& program, std::string_view metadata) {
+void addMetadata(Program& program, std::string_view metadata) {
     auto& functions = program.functions;
     try {
         if (!metadata.empty()) read(metadata, program);

@@ -18,7 +18,7 @@ Program readProgram(std::string_view text, std::string_view metadata, const std:
     WeightFiles weights(folder);
     Program program;
     program.functions = parseProgram(text, weights);
-    describe(program, metadata);
+    addMetadata(program, metadata);
     return program;
 }
 

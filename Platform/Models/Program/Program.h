@@ -72,7 +72,7 @@ public:
     explicit ConstantData(Read read) : read_(std::move(read)) {}
 
     /// Identifies the object, for example in keys of caches. Never reused, unlike its address.
-    const std::uint64_t number = nextUniqueNumber();
+    const std::uint64_t uniqueId = nextUniqueNumber();
 
     /// Returns the bytes. Throws `MLModelError` if they can no longer be read from the file.
     std::shared_ptr<const std::byte> get() const;

@@ -416,7 +416,7 @@ private:
         if (first == '"') {
             Elements elements(ElementType::string);
             elements.add(parseQuoted());
-            return scope_->function->addConstant(elements.finish({}));
+            return scope_->function->addConstant(elements.finish(/*shape*/ {}));
         }
         const std::size_t start = at_;
         if (first == '-' || (first >= '0' && first <= '9')) {
@@ -427,7 +427,7 @@ private:
             const ElementType type = isWhole ? ElementType::int32 : ElementType::fp32;
             Elements elements(type);
             parseElement(elements, type);
-            return scope_->function->addConstant(elements.finish({}));
+            return scope_->function->addConstant(elements.finish(/*shape*/ {}));
         }
         const std::string_view name = parseWord();
         if (peek() == '(' || peek() == '<') {
@@ -437,7 +437,7 @@ private:
         if ((name == "true" || name == "false") && !scope_->findOrCapture(name)) {
             Elements elements(ElementType::boolean);
             elements.add(std::uint64_t{name == "true"});
-            return scope_->function->addConstant(elements.finish({}));
+            return scope_->function->addConstant(elements.finish(/*shape*/ {}));
         }
         return valueNamed(name);
     }
@@ -646,7 +646,7 @@ private:
             if (rank == 0 || !numbers["DefaultShapes"].contains(parameter.name)) continue;
             const auto& defaultShape = numbers["DefaultShapes"][parameter.name];
             const auto& bounds = numbers["RangeDims"][parameter.name];       // two for each dimension
-            const auto& sizes = numbers["EnumeratedShapes"][parameter.name]; // those of all shapes
+            const auto& sizes = numbers["EnumeratedShapes"][parameter.name]; // all shapes in a row
             if (defaultShape.size() != rank || (!bounds.empty() && bounds.size() != 2 * rank) ||
                 sizes.size() % rank != 0)
                 fail("the shapes of \"" + parameter.name + "\" are invalid");

@@ -51,7 +51,7 @@ void throwUnreadable(const FileError& error) {
     case FileError::Case::isAFolder:
     case FileError::Case::notAFolder:
         throw MLModelError(Reason::damaged, error.what());
-    default: // a fresh copy of the model wouldn't help
+    default: // not `damaged`, because a fresh copy of the model wouldn't help
         throw MLModelError(Reason::unsupported, error.what());
     }
 }

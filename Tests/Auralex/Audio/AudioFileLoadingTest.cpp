@@ -20,7 +20,7 @@ using testing::ElementsAre;
 
 namespace {
 
-constexpr std::int64_t second = 16'000, maxChunkLength = 30 * second; // in samples
+constexpr std::int64_t samplesPerSecond = 16'000, maxChunkLength = 30 * samplesPerSecond;
 
 /// Returns a tone of 440 Hz with its own level in each channel.
 std::vector<float> tone(double seconds, int rate, const std::vector<float>& levels = {0.5f}) {
@@ -57,9 +57,10 @@ protected:
     /// Writes alternately 1 s of loud sound and 0.5 s of silence. All loud samples are different.
     std::vector<float> writeSpeech(double seconds) const {
         constexpr float smallestDifference = 0x1p-24f; // between floats from 0.5 to 1
-        std::vector<float> samples(static_cast<std::size_t>(seconds * second));
+        std::vector<float> samples(static_cast<std::size_t>(seconds * samplesPerSecond));
         for (std::size_t i = 0; i < samples.size(); ++i)
-            if (i % (second * 3 / 2) < second) samples[i] = 0.5f + static_cast<float>(i) * smallestDifference;
+            if (i % (samplesPerSecond * 3 / 2) < samplesPerSecond)
+                samples[i] = 0.5f + static_cast<float>(i) * smallestDifference;
         writeWave(folder / "speech.wav", samples, 16'000);
         return samples;
     }
@@ -82,9 +83,10 @@ TEST_F(AudioFileLoadingTest, KeepsSamplesThatNeedNoResampling) {
 
     const auto loadedSeconds = [&](double start, std::optional<double> end) {
         const auto loaded = AudioProcessor::loadAudioAsFloatArray(folder / "speech.wav", {}, start, end);
-        EXPECT_TRUE(std::equal(loaded.begin(), loaded.end(),
-                               samples.begin() + static_cast<int>(std::clamp(start, 0.0, 70.0) * second)));
-        return double(loaded.size()) / second;
+        EXPECT_TRUE(
+            std::equal(loaded.begin(), loaded.end(),
+                       samples.begin() + static_cast<int>(std::clamp(start, 0.0, 70.0) * samplesPerSecond)));
+        return double(loaded.size()) / samplesPerSecond;
     };
     EXPECT_EQ(loadedSeconds(2.5, 4), 1.5);
     EXPECT_EQ(loadedSeconds(69, 100), 1);
@@ -181,16 +183,17 @@ TEST_F(AudioFileLoadingTest, WaitsUntilChunksAreConsumed) {
         EXPECT_FALSE(nextChunkArrives());
     }
     platform::waitForAllTasks(); // Reading ends even while it waits for a chunk to be consumed.
-    EXPECT_GT(chunks.back().audioChunk.audioSamples.size(), second) << "a chunk outlives its stream";
+    EXPECT_GT(chunks.back().audioChunk.audioSamples.size(), samplesPerSecond)
+        << "a chunk outlives its stream";
 }
 
 TEST_F(AudioFileLoadingTest, ReportsInvalidArgumentsAndUnreadableFiles) {
     writeSpeech(1);
     struct Arguments {
         const char* file = "speech.wav";
-        double pieceSeconds = wholeFile;
+        double pieceSeconds = wholeFile; ///< how much is read at a time, before it is cut into chunks
         int maxBufferedChunks = 2;
-        std::int64_t chunkLength = maxChunkLength;
+        std::int64_t chunkLength = maxChunkLength; ///< the most that a chunk may have, in samples
     };
     const auto refusal = [&](const Arguments& given) {
         return failure([&] {
@@ -198,11 +201,12 @@ TEST_F(AudioFileLoadingTest, ReportsInvalidArgumentsAndUnreadableFiles) {
                                                   given.maxBufferedChunks, given.chunkLength);
         });
     };
-    // The message is the same for all invalid durations, even for infinity.
+    // This message means the pieces, although it speaks of chunks. It is the same even for infinity.
     for (const double seconds : {0.0, -1.0, std::numeric_limits<double>::infinity(), std::nan("")})
         EXPECT_EQ(refusal({.pieceSeconds = seconds}), "Incremental chunk duration must be greater than 0");
     EXPECT_EQ(refusal({.maxBufferedChunks = 0}), "Incremental chunk buffer size must be greater than 0");
-    EXPECT_EQ(refusal({.chunkLength = second}), "Incremental chunk length must be greater than 1 second");
+    EXPECT_EQ(refusal({.chunkLength = samplesPerSecond}),
+              "Incremental chunk length must be greater than 1 second");
     EXPECT_EQ(refusal({.file = "none.wav"}),
               "Audio file not found at path: " + (folder / "none.wav").string());
 

@@ -62,7 +62,7 @@ TEST(AudioProcessorTest, MixIsAsLoudAsTheLoudestChannel) {
         {Sum{}, {1 / 3.0f, 0.5f}},
         {Sum{std::vector<int>{}}, {1 / 3.0f, 0.5f}},
         {Sum{std::vector{0, 1}}, {0.5f, 1 / 6.0f}},
-        {Sum{std::vector{1, 7, -1}}, {0.25f, 0.25f}}, // there is only channel 1
+        {Sum{std::vector{1, 7, -1}}, {0.25f, 0.25f}}, // channels 7 and -1 don't exist
         {Sum{std::vector{5}}, {0.5f, 0}},             // without any valid channel, the first one is used
         {Sum{std::vector{0, 2}}, {0, 0.5f}},
         {One{2}, {-0.5f, 0.125f}},

@@ -20,11 +20,11 @@ using State = AudioStreamTranscriber::State;
 
 namespace {
 
-/// Records what the test "speaks" instead of a microphone.
+/// Records the sound that a test adds, instead of a microphone's.
 class TestRecorder : public AudioProcessor {
 public:
     /// Adds sound of this length and loudness, once the recording has begun.
-    void speak(double seconds, float energy = 1) {
+    void recordSeconds(double seconds, float energy = 1) {
         while (!isRecording) platform::sleepSeconds(0.01);
         SampleCallback callback;
         {
@@ -139,21 +139,22 @@ TEST_F(AudioStreamTranscriberTest, ConfirmsAllButTheNewestSegments) {
     const platform::Task<> run([&] { transcriber.startStreamTranscription(); });
     ASSERT_TRUE(
         reported.waitFor([](const State& state) { return state.currentText == "Waiting for speech..."; }));
-    recorder->speak(1);
+    recorder->recordSeconds(1);
     platform::sleepSeconds(0.2);
     EXPECT_EQ(reported.latest().lastBufferSize, 0u) << "only more than a second is transcribed";
-    recorder->speak(0.5);
+    recorder->recordSeconds(0.5);
     ASSERT_TRUE(reported.waitFor([](const State& state) { return state.confirmedSegments.size() == 1; }));
     State latest = reported.latest();
     EXPECT_EQ(latest.lastBufferSize, 1.5 * 16'000);
     EXPECT_EQ(latest.lastConfirmedSegmentEndSeconds, 0.5f);
-    EXPECT_EQ(latest.unconfirmedSegments.size(), 2u);
+    EXPECT_EQ(latest.unconfirmedSegments.size(), 2u) << "the other two of the window's three segments";
 
-    recorder->speak(1.1);
+    recorder->recordSeconds(1.1);
     ASSERT_TRUE(reported.waitFor([](const State& state) { return state.confirmedSegments.size() == 2; }));
     latest = reported.latest();
     EXPECT_EQ(latest.confirmedSegments.back().start, 0.5f) << "where the last confirmed one ended";
-    EXPECT_EQ(latest.unconfirmedSegments.back().end, 0.5f + 3 * 0.5f) << "three segments later";
+    EXPECT_EQ(latest.unconfirmedSegments.back().end, 0.5f + 3 * 0.5f)
+        << "a new window has three segments of 0.5 s";
     EXPECT_EQ(latest.bufferEnergy.size(), 26u) << "one value for each 0.1 s of 1 + 0.5 + 1.1 s";
 
     transcriber.startStreamTranscription(); // is running already
@@ -164,21 +165,22 @@ TEST_F(AudioStreamTranscriberTest, ConfirmsAllButTheNewestSegments) {
 
     // A second recording is transcribed from its start.
     const platform::Task<> again([&] { transcriber.startStreamTranscription(); });
-    recorder->speak(1.5);
+    recorder->recordSeconds(1.5);
     EXPECT_TRUE(reported.waitFor([](const State& now) { return now.lastBufferSize == 1.5 * 16'000; }));
     transcriber.stopStreamTranscription();
     again.value();
-    EXPECT_EQ(reported.latest().confirmedSegments.size(), 2u) << "the same segment isn't added again";
+    EXPECT_EQ(reported.latest().confirmedSegments.size(), 2u)
+        << "a segment like one of the first recording isn't added";
 }
 
 TEST_F(AudioStreamTranscriberTest, WaitsForAVoice) {
     const LogRecorder log;
     AudioStreamTranscriber transcriber = transcriberWith({});
     const platform::Task<> run([&] { transcriber.startStreamTranscription(); });
-    recorder->speak(3, /*energy=*/0.1f);
+    recorder->recordSeconds(3, /*energy=*/0.1f);
     while (!log.has("No voice detected, skipping transcribe")) platform::sleepSeconds(0.01);
     EXPECT_EQ(reported.latest().lastBufferSize, 0u);
-    recorder->speak(2); // the search for a voice ignores the newest second
+    recorder->recordSeconds(2); // the search for a voice ignores the newest second
     EXPECT_TRUE(reported.waitFor([](const State& state) { return !state.unconfirmedSegments.empty(); }));
     transcriber.stopStreamTranscription();
     run.value();
@@ -194,7 +196,7 @@ TEST_F(AudioStreamTranscriberTest, SlowCallbackSkipsToTheNewestState) {
     };
     AudioStreamTranscriber transcriber = transcriberWith({.callback = slow});
     const platform::Task<> run([&] { transcriber.startStreamTranscription(); });
-    for (int i = 0; i < 50; ++i) recorder->speak(0.01); // too little to be transcribed
+    for (int i = 0; i < 50; ++i) recorder->recordSeconds(0.01); // too little to be transcribed
     transcriber.stopStreamTranscription();
     isBusy = false;
     run.value();
@@ -204,14 +206,14 @@ TEST_F(AudioStreamTranscriberTest, SlowCallbackSkipsToTheNewestState) {
 
 TEST_F(AudioStreamTranscriberTest, StopsDecodingIfTheTextRepeatsItself) {
     std::atomic<int> lastPosition = 0;
-    const auto decoder = scriptedDecoder(repeatingItself([&](int position) {
+    const auto decoder = scriptedDecoder(repeatingOneWord([&](int position) {
         lastPosition = std::max<int>(lastPosition, position);
         platform::sleepSeconds(0.01);
     }));
     AudioStreamTranscriber transcriber =
         transcriberWith({.decoder = decoder, .settings = {.compressionCheckWindow = 20}});
     const platform::Task<> run([&] { transcriber.startStreamTranscription(); });
-    recorder->speak(2);
+    recorder->recordSeconds(2);
     EXPECT_TRUE(reported.waitFor([](const State& state) { return !state.unconfirmedSegments.empty(); }));
     EXPECT_GE(lastPosition, 19) << "before that, there aren't 20 tokens to check";
     EXPECT_LT(lastPosition, 150) << "otherwise, the decoder stops only at 224";
@@ -235,7 +237,7 @@ TEST_F(AudioStreamTranscriberTest, ReportsDeniedAccessAndErrors) {
     recorder->failure = nullptr;
     AudioStreamTranscriber broken = transcriberWith({.decoder = std::make_shared<TextDecoder>()});
     const platform::Task<> run([&] { broken.startStreamTranscription(); });
-    recorder->speak(2);
+    recorder->recordSeconds(2);
     run.value();
     EXPECT_FALSE(recorder->isRecording);
     EXPECT_THAT(log.texts().back(), testing::StartsWith("Error: "));

@@ -85,8 +85,8 @@ TEST_F(LiveRecordingTest, ConvertsTheMicrophonesFormatWithoutSeams) {
     processor.startRecordingLive(defaultMicrophone, {});
     ASSERT_TRUE(eventually([&] { return processor.audioSampleCount() > 0; }));
     studioMicrophone->feed(sound(0.25f, 44'100));
-    // The second of sound keeps its level, except at its ends. If the converter got a buffer twice, or
-    // restarted, there would be other samples at the seams.
+    // This sound, which lasts 1 s, keeps its level except at its ends. If the converter got a buffer twice,
+    // or restarted, there would be other samples at the seams.
     const auto steadySamples = [&] {
         const auto samples = processor.audioSamples(0);
         return std::ranges::count_if(samples, [](float sample) { return std::abs(sample - 0.25f) < 0.001f; });

@@ -16,7 +16,9 @@ constexpr std::int64_t second = 16'000; // in samples
 
 std::vector<float> loud(std::int64_t length) { return std::vector<float>(length, 0.5f); }
 
-/// Returns where each chunk begins and ends, in samples. A chunk has at most 30 s.
+/// Returns where each chunk begins and ends, in samples. A chunk has at most 30 s. `clips` has the start and
+/// end, in seconds, of each part to be cut into chunks. A part, or what remains of it after the last cut, is
+/// left out if it has at most `maxIgnoredSamples`.
 std::vector<std::pair<std::int64_t, std::int64_t>> chunks(const std::vector<float>& samples,
                                                           std::vector<float> clips = {},
                                                           std::int64_t maxIgnoredSamples = second) {

@@ -88,9 +88,9 @@ TEST(ArrayTranscriptionTest, AddsThePositionOfEachChunkToItsSegments) {
     EXPECT_THAT(enginesCallback.segments, ElementsAre(Pair(100 + segmentStart, /*seek=*/100 * second),
                                                       Pair(120 + segmentStart, /*seek=*/120 * second),
                                                       Pair(145 + segmentStart, /*seek=*/145 * second)))
-        << "with the offset of the whole array";
+        << "unlike the results, these include the offset of the whole array";
     EXPECT_THAT(callersCallback.segments, IsEmpty())
-        << "segments of chunks are reported only to the engine's";
+        << "segments of chunks are reported only to the engine's callback";
 }
 
 TEST(ArrayTranscriptionTest, ThrowsOnlyIfAllChunksFail) {
@@ -118,7 +118,7 @@ TEST(ArrayTranscriptionTest, RetriesFailedChunksOneByOne) {
     });
     EXPECT_THAT(texts(results), ElementsAre("20 s", "25 s", "15 s"));
     EXPECT_THAT(ids, testing::UnorderedElementsAre(0, 1, 2));
-    EXPECT_EQ(reported.segments.size(), 3u) << "one for each chunk, at different times";
+    EXPECT_EQ(reported.segments.size(), 3u) << "one for each chunk, even after a retry";
 
     engine.failuresLeft = 3; // one chunk fails twice
     LogRecorder log(Logging::LogLevel::error);
@@ -169,11 +169,11 @@ TEST(ArrayTranscriptionTest, TranscribesAsManyArraysAtOnceAsRequested) {
     const Auralex::AudioArrays arrays(5, samples);
     std::vector<std::optional<DecodingOptions>> options(5, DecodingOptions{.concurrentWorkerCount = 1});
     options[3]->concurrentWorkerCount = 2;
-    engine.waitsForOthers = 2;
+    engine.awaitedTranscriptions = 2; // each transcription waits until two are running
     engine.transcribeWithOptions(arrays, options);
     EXPECT_EQ(engine.maxRunning, 2) << "the greatest number counts";
 
-    engine.waitsForOthers = 4;
+    engine.awaitedTranscriptions = 4;
     engine.transcribe(arrays);
     EXPECT_GE(engine.maxRunning, 4) << "without options, up to four run on each core";
 }

@@ -23,7 +23,7 @@ constexpr float segmentStart = 1;       ///< where the only segment of each resu
 class FakeEngine : public Auralex {
 public:
     std::atomic<int> running = 0, maxRunning = 0; ///< transcriptions at the same time
-    std::atomic<int> waitsForOthers = 0;          ///< each transcription waits until this many are running
+    std::atomic<int> awaitedTranscriptions = 0;   ///< each transcription waits until this many are running
     std::atomic<bool> waitsForCancellation = false;
     std::atomic<double> delayPerSecond = 0; ///< makes longer audio slower
     std::atomic<bool> alwaysFails = false;
@@ -42,7 +42,7 @@ public:
             ~End() { --running; }
         } end{running};
         if (waitsForCancellation) platform::sleepSeconds(600);
-        for (int left = 30'000; maxRunning < waitsForOthers && left > 0; --left)
+        for (int waitedMs = 0; maxRunning < awaitedTranscriptions && waitedMs < 30'000; ++waitedMs)
             platform::sleepSeconds(0.001);
         if (alwaysFails) throw WhisperError(WhisperError::Case::decodingFailed, "always fails");
         const std::int64_t seconds = std::ssize(audioArray) / second;

@@ -39,7 +39,8 @@ protected:
 } // namespace
 
 TEST_F(ModelDiscoveryTest, ReadsTheRepositorysConfiguration) {
-    server.add(id, {{"config.json", config}, {"own_small/model", ""}}); // the configuration lacks own_small
+    // Only the configuration says which models are available, not the repository's folders.
+    server.add(id, {{"config.json", config}, {"own_small/model", ""}});
     EXPECT_EQ(Auralex::recommendedRemoteModels(repository()).defaultModel, "own_base");
     EXPECT_THAT(Auralex::fetchAvailableModels(repository()),
                 ElementsAre("own_tiny", "own_base", "own_large-v3"));
@@ -86,6 +87,7 @@ TEST_F(ModelDiscoveryTest, DownloadsTheFolderWithTheGivenEnding) {
 }
 
 TEST_F(ModelDiscoveryTest, UsesTheLocalCopyIfTheHubIsUnreachable) {
+    // Instead of answering, the server hangs up at once, or keeps the connection open.
     const test::HttpServer::Answer hangsUp{.sendsNothing = true},
         stalls{.stallAfter = 0, .sendsNothing = true};
     server.hub.setDefaultAnswer([&](auto&) { return hangsUp; });

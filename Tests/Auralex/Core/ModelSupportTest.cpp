@@ -31,7 +31,7 @@ TEST(ModelSupportTest, LongestMatchingIdentifierDecides) {
         EXPECT_EQ(chipsFor(ModelUtilities::modelSupport(machine)), expected) << machine;
 
     LogRecorder log;
-    const ModelSupport unknown = ModelUtilities::modelSupport("20XW0026GE");
+    const ModelSupport unknown = ModelUtilities::modelSupport("20XW0026GE"); // a PC's model number
     EXPECT_EQ(unknown.defaultModel, "openai_whisper-base");
     EXPECT_EQ(unknown.supported, Constants::knownModels());
     EXPECT_EQ(unknown.supported.size(), 22u);

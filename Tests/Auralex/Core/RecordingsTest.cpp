@@ -114,8 +114,8 @@ TEST(RecordingsTest, TranscribesOneByOneAndInParallel) {
     for (std::size_t i = 0; i < outcomes.size(); ++i) expectUsualResult(outcomes[i].get(), recordings()[i]);
 }
 
-// Normally, only larger models run in 8 bits. Their sums have more terms and are therefore more accurate, so
-// this small model may get a word wrong.
+// Normally, only larger models run in 8 bits. Their sums have more terms, whose rounding errors largely
+// cancel each other out. This small model may get a word wrong.
 TEST(RecordingsTest, EightBitNetworksLoseFewWords) {
     Auralex quick({.modelFolder = speechMini, .load = false});
     for (auto* stage : {dynamic_cast<WhisperMLModel*>(quick.audioEncoder.get()),
@@ -164,12 +164,12 @@ TEST(RecordingsTest, TimesWordsAccurately) {
 }
 
 TEST(RecordingsTest, CutsLongRecordingsAtSilences) {
-    const Recording& one = recording("en-long.wav");
+    const Recording& longOne = recording("en-long.wav");
     DecodingOptions chunked = options;
     chunked.chunkingStrategy = ChunkingStrategy::vad;
-    const auto results = engine().transcribe(samplesOf(one), chunked);
+    const auto results = engine().transcribe(samplesOf(longOne), chunked);
     EXPECT_GT(results.size(), 1u);
-    EXPECT_GE(countRecognisedSentences(results, one) + 2, one.spoken.size()) << "two may be wrong";
+    EXPECT_GE(countRecognisedSentences(results, longOne) + 2, longOne.spoken.size()) << "two may be wrong";
 }
 
 TEST(RecordingsTest, TranscribesFiles) {

@@ -84,14 +84,14 @@ TEST(TokenizerLoadingTest, RejectsTheTokenizerOfAnotherModel) {
     test::ModelHub server;
     test::ScopedEnvironment endpoint("HF_ENDPOINT", server.endpoint());
     const platform::TemporaryFolder temporary;
-    const Path wrong = temporary / "wrong", right = temporary / "right";
+    const Path wrong = temporary / "wrong", correct = temporary / "correct";
     putTokenizer(wrong);
     // The model has 2216 tokens, from 0 to 2215. Here the last one gets an id that is too great for it.
     std::string larger = platform::files::read(wrong / "tokenizer.json");
     for (std::size_t at; (at = larger.find(": 2215")) != larger.npos;) larger.replace(at, 6, ": 2216");
     platform::files::write(wrong / "tokenizer.json", larger);
     const auto load = [&] {
-        return loadTokenizer(ModelVariant::base, wrong, {right}, /*useBackgroundSession=*/false,
+        return loadTokenizer(ModelVariant::base, wrong, {correct}, /*useBackgroundSession=*/false,
                              /*logitsDim=*/2216);
     };
     try {
@@ -101,11 +101,11 @@ TEST(TokenizerLoadingTest, RejectsTheTokenizerOfAnotherModel) {
         EXPECT_EQ(error.kind, WhisperError::Case::tokenizerUnavailable);
         EXPECT_NE(std::string(error.what()).find(wrong.string()), std::string::npos);
     }
-    putTokenizer(right);
-    EXPECT_EQ(dynamic_cast<const WhisperTokenizerWrapper&>(*load()).tokenizerFolder(), right);
+    putTokenizer(correct);
+    EXPECT_EQ(dynamic_cast<const WhisperTokenizerWrapper&>(*load()).tokenizerFolder(), correct);
     EXPECT_TRUE(server.hub.requests().empty()) << "the hub has no tokenizer for so small a vocabulary";
-    EXPECT_THROW(loadTokenizer(ModelVariant::base, right, {}, /*useBackgroundSession=*/false,
+    EXPECT_THROW(loadTokenizer(ModelVariant::base, correct, {}, /*useBackgroundSession=*/false,
                                /*logitsDim=*/51865),
                  platform::Error)
-        << "for a public model, this vocabulary is too small";
+        << "this tokenizer has only 2216 tokens";
 }

@@ -63,7 +63,7 @@ TEST(DecodingOptionsTest, ReadsWhatItWroteAndRequiresAllKeys) {
 }
 
 TEST(DecodingOptionsTest, ThresholdsDecideWhetherToDecodeAgain) {
-    // The tests are made in this order, with limits of 0.6, 2.4 and -1 for the three numbers.
+    // The first token is checked first, then the three numbers, whose limits are 0.6, 2.4 and -1.
     const DecodingOptions options;
     struct {
         bool isFirstTokenTooUnlikely;

@@ -58,7 +58,7 @@ TEST(WhisperTokenizerTest, ReadsSpecialTokensFromTheVocabulary) {
     expected.whitespaceToken = 5;
     EXPECT_EQ(tokenizer.specialTokens(), expected);
     EXPECT_THAT(tokenizer.allLanguageTokens(), ElementsAre(103))
-        << "an id below that of the end token is ordinary text, even <|en|>";
+        << "without <|en|>, as ids below that of the end token belong to ordinary text";
 }
 
 TEST(WhisperTokenizerTest, KnowsAHundredLanguages) { EXPECT_EQ(Constants::languageCodes().size(), 100u); }

@@ -23,7 +23,7 @@ struct DecoderWithSmallCache : TextDecoder {
         return inputs;
     }
     std::optional<TextDecoderOutput> predictLogits(const TextDecoderInput& input) override {
-        // The network still needs a mask of its own size, which marks the column to be filled.
+        // The network's own cache is larger, and needs a mask of its length, which marks the column to fill.
         TextDecoderInput withFullMask = input;
         withFullMask.kv_cache_update_mask =
             MLMultiArray(input.decoder_key_padding_mask.shape(), MLMultiArrayDataType::int32);
@@ -68,7 +68,8 @@ TEST(FullWindowTest, TheNextWindowGetsTheTextThatDoesNotFit) {
                 << "no sentence ends when this one does: " << said;
             wrongSentences += text.find(said) == std::string::npos;
         }
-        // The small model makes a few mistakes, but no sentence is lost or written twice.
+        // The small model makes a few mistakes, such as an extra full stop, but no sentence is lost or
+        // written twice.
         EXPECT_LE(wrongSentences, 2) << text;
         EXPECT_LE(std::count(text.begin(), text.end(), '.'), std::ssize(spoken) + 1) << text;
     }

@@ -45,7 +45,7 @@ TEST(GreedyTokenSamplerTest, DrawsFromTheLikeliestByTheirProbabilities) {
     for (int i = 0; i < draws; ++i) {
         const auto sampled = sampler.update({}, logits, {});
         ++drawn[sampled.token];
-        const double all = std::exp(0) + std::exp(-2) + std::exp(-4);
+        const double all = std::exp(0) + std::exp(-2) + std::exp(-4); // the third is never drawn, but counts
         EXPECT_NEAR(sampled.logProb, (sampled.token == likeliest ? 0 : -2) - std::log(all), 1e-3);
     }
     EXPECT_EQ(drawn.size(), 2) << "only two are to choose from";

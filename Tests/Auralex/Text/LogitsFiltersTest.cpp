@@ -66,7 +66,7 @@ TEST(LogitsFiltersTest, TimestampsFollowTheirRules) {
     } cases[] = {
         {"anything may come first", {}, likelyText, {word, space, end, task, t0, t1, t2}},
         {"after a start time, no other time", {t0}, likelyText, {word, space, end, task}},
-        {"after text, only later times", {t0, word}, likelyText, {word, space, end, task, t1, t2}},
+        {"after text, a time must be later", {t0, word}, likelyText, {word, space, end, task, t1, t2}},
         {"after an end time, no text", {t0, word, t1}, {{end, 5}}, {end, task, t1, t2}},
         {"after the next start time, no time", {t0, word, t1, t1}, likelyText, {word, space, end, task}},
         // If all times together are likelier than any other token, only they are allowed.
@@ -101,7 +101,7 @@ TEST(LogitsFiltersTest, NoRulesBeforeAMultilingualModelHasChosenItsTask) {
     EXPECT_THAT(allowedAfter({word, word, task}, filter), ElementsAre(t0, t1, t2));
 }
 
-TEST(LogitsFiltersTest, TheFirstSegmentEndsAfterThePromptsTimestamp) {
+TEST(LogitsFiltersTest, TheFirstSegmentEndsLaterThanThePromptsTimestamp) {
     const TimestampRulesFilter filter(special, /*promptLength=*/2, /*isModelMultilingual=*/true);
     EXPECT_THAT(allowedAfter({task, t1, word}, filter, likelyText), ElementsAre(word, space, end, task, t2));
     EXPECT_THAT(allowedAfter({task, t1}, filter, likelyText), ElementsAre(word, space, end, task, t0, t1, t2))

@@ -19,10 +19,10 @@ struct Prediction {
 /// Predicts the token that follows the one at this position. The prompt begins at position 0.
 using Script = std::function<Prediction(int position)>;
 
-/// A prompt has the tokens for the start, the language, the task, and the time 0.00 or no timestamps.
+/// A prompt has four tokens: the start, the language, the task, and either the time 0.00 or "no timestamps".
 constexpr int promptLength = 4;
-constexpr std::int64_t scriptedFrames = 50;                  ///< audio frames in a window
-constexpr std::int64_t valuesPerFrame = 2, columnHeight = 3; // a real network has hundreds
+constexpr std::int64_t scriptedFrames = 50;                          ///< audio frames in a window
+constexpr std::int64_t valuesPerFrame = 2, valuesPerCacheColumn = 3; // a real network has hundreds
 
 /// Returns a script that writes this text after the prompt, and then the end token. If the text begins with a
 /// time, this replaces the one in the prompt.
@@ -35,7 +35,7 @@ inline Script writing(const std::string& text, float score = 20) {
 }
 
 /// Returns a script that writes " one one one" without an end. `beforeEachStep` gets the position.
-inline Script repeatingItself(std::function<void(int)> beforeEachStep = [](int) {}) {
+inline Script repeatingOneWord(std::function<void(int)> beforeEachStep = [](int) {}) {
     return [=, word = tokensOf(" one").front()](int position) {
         beforeEachStep(position);
         return Prediction{word};
@@ -58,24 +58,24 @@ std::shared_ptr<Decoder> scriptedDecoder(Script script, std::int64_t maxTokens =
     platform::MLModelDescription description{
         .inputDescriptionsByName = {{"input_ids", array({1}, int32)},
                                     {"cache_length", array({1}, int32)},
-                                    {"key_cache", array({1, columnHeight, 1, maxTokens}, float16)},
-                                    {"value_cache", array({1, columnHeight, 1, maxTokens}, float16)},
+                                    {"key_cache", array({1, valuesPerCacheColumn, 1, maxTokens}, float16)},
+                                    {"value_cache", array({1, valuesPerCacheColumn, 1, maxTokens}, float16)},
                                     {"kv_cache_update_mask", array({1, maxTokens}, int32)},
                                     {"encoder_output_embeds",
                                      array({1, valuesPerFrame, 1, scriptedFrames}, float16)},
                                     {"decoder_key_padding_mask", array({1, maxTokens}, float16)}},
         .outputDescriptionsByName = {{"logits", array({1, 1, vocabulary}, float16)},
-                                     {"key_cache_updates", array({1, columnHeight, 1, 1}, float16)},
-                                     {"value_cache_updates", array({1, columnHeight, 1, 1}, float16)},
+                                     {"key_cache_updates", array({1, valuesPerCacheColumn, 1, 1}, float16)},
+                                     {"value_cache_updates", array({1, valuesPerCacheColumn, 1, 1}, float16)},
                                      {"alignment_heads_weights", array({1, scriptedFrames}, float16)}}};
     const auto predict = [=](const platform::MLFeatureProvider& input, const platform::MLState*,
                              const platform::MLPredictionOptions&) -> platform::MLModel::Features {
         const auto position = static_cast<int>((*input.multiArray("cache_length"))[0]);
         const Prediction predicted = script(position);
-        const MLMultiArray logits({1, 1, vocabulary}, float16), column({1, columnHeight, 1, 1}, float16),
-            alignment({1, scriptedFrames}, float16);
+        const MLMultiArray logits({1, 1, vocabulary}, float16),
+            column({1, valuesPerCacheColumn, 1, 1}, float16), alignment({1, scriptedFrames}, float16);
         logits.set(predicted.token, predicted.score);
-        column.fill(position + 1);
+        column.fill(position + 1); // never 0, which is the value of empty columns
         alignment.set(predicted.frame, 1);
         return std::make_shared<platform::MLDictionaryFeatureProvider>(
             std::map<std::string, platform::MLFeatureValue>{{"logits", logits},

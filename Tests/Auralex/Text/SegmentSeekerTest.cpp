@@ -21,8 +21,9 @@ const WhisperTokenizer& tokenizer() { return *SpeechMini::shared().tokenizer; }
 constexpr std::int64_t second = 16'000, windowLength = 30 * second; // in samples
 constexpr std::int64_t earlierSegments = 7;                         // their number; new ids continue from it
 
-SegmentSeeking::SeekPointAndSegments seek(const DecodingResult& result, const DecodingOptions& options = {},
-                                          std::int64_t windowStart = 0) {
+SegmentSeeking::SeekPointAndSegments findSegments(const DecodingResult& result,
+                                                  const DecodingOptions& options = {},
+                                                  std::int64_t windowStart = 0) {
     return SegmentSeeker().findSeekPointAndSegments(result, options, earlierSegments, windowStart,
                                                     windowLength, /*sampleRate=*/16'000,
                                                     tokenizer().specialTokens().timeTokenBegin, tokenizer());
@@ -67,10 +68,10 @@ Words textsOf(const std::vector<WordTiming>& words) {
 constexpr float typicalDuration = 0.4f; // of a word
 
 std::vector<TranscriptionSegment> withWords(std::vector<TranscriptionSegment> segments,
-                                            const std::vector<WordTiming>& words, float lastSpeech) {
+                                            const std::vector<WordTiming>& words, float endOfEarlierSpeech) {
     return SegmentSeeker().updateSegmentsWithWordTimings(std::move(segments), words, /*windowStart=*/0,
-                                                         lastSpeech, typicalDuration, 2 * typicalDuration,
-                                                         tokenizer());
+                                                         endOfEarlierSpeech, typicalDuration,
+                                                         2 * typicalDuration, tokenizer());
 }
 
 } // namespace
@@ -90,17 +91,20 @@ TEST(SegmentSeekerTest, CutsBetweenTwoTimestamps) {
          {{"<|0.00|> one two<|1.00|>", 0, 1}, {"<|1.00|> three<|2.00|>", 1, 2}},
          "<|endoftext|>",
          2 * second},
-        {"without an end time, the last segment ends where it begins",
+        {"without an end time, the last of several segments ends where it begins",
          {{"<|0.00|> one two<|1.00|>", 0, 1}, {"<|1.00|> three four<|endoftext|>", 1, 1}},
          "",
          windowLength},
         {"a start without text is left for the next window",
          {{"<|0.00|> one two<|1.60|>", 0, 1.6f}},
          "<|1.60|><|endoftext|>",
-         25'599}, // in single precision, this is 1.6 s
+         25'599}, // 1.6 s, less a sample that is lost by rounding
         {"one segment", {{"<|0.00|> one two<|2.40|><|endoftext|>", 0, 2.4f}}, "", windowLength},
-        {"one segment without an end", {{"<|0.00|> one two<|endoftext|>", 0, 30}}, "", windowLength},
-        {"its start time has no effect", {{"<|1.00|> one two<|endoftext|>", 0, 30}}, "", windowLength},
+        {"without an end time, a single segment fills the window",
+         {{"<|0.00|> one two<|endoftext|>", 0, 30}},
+         "",
+         windowLength},
+        {"even if it begins later", {{"<|1.00|> one two<|endoftext|>", 0, 30}}, "", windowLength},
         // Here, the caller makes sure that the next window begins later.
         {"times without text", {{"<|0.00|>", 0, 0}}, "<|0.00|><|endoftext|>", 0},
         {"nothing", {{"<|endoftext|>", 0, 30}}, "", windowLength},
@@ -111,7 +115,7 @@ TEST(SegmentSeekerTest, CutsBetweenTwoTimestamps) {
         for (const Segment& segment : expected) text += segment.text;
         for (const int startSeconds : {0, 10}) {
             const std::int64_t start = startSeconds * second;
-            const auto found = seek(resultOf(text + rest), {}, start);
+            const auto found = findSegments(resultOf(text + rest), {}, start);
             EXPECT_EQ(found.seek, start + nextWindow);
             ASSERT_EQ(found.segments->size(), expected.size());
             for (std::size_t i = 0; i < expected.size(); ++i) {
@@ -130,9 +134,9 @@ TEST(SegmentSeekerTest, CutsBetweenTwoTimestamps) {
 TEST(SegmentSeekerTest, KeepsTheUsablePartOfATextThatIsCutShort) {
     const struct {
         const char* usablePart;
-        const char* text; ///< each of its tokens is heard for a second
+        const char* text; ///< each token, even a special one or a full stop, is heard for a second
         const char* expectedText;
-        float seconds; ///< length of the usable part
+        float seconds; ///< length of the usable part: its last end time, or else the number of its tokens
         bool hasEndTime;
     } cases[] = {
         {"up to the last end time", "<|0.00|> one<|2.00|><|2.00|> two three<|4.00|><|4.40|> four",
@@ -151,7 +155,7 @@ TEST(SegmentSeekerTest, KeepsTheUsablePartOfATextThatIsCutShort) {
         result.isCutShort = true;
         constexpr int framesPerSecond = 50;
         result.cache.emplace().alignmentWeights = alignment(result.tokens.size(), framesPerSecond);
-        const auto found = seek(result, {.skipSpecialTokens = true}, /*windowStart=*/second);
+        const auto found = findSegments(result, {.skipSpecialTokens = true}, /*windowStart=*/1 * second);
         EXPECT_NEAR(static_cast<float>(found.seek) / second, 1 + seconds, 0.03);
         EXPECT_TRUE(found.isTextIncomplete);
         std::string foundText;
@@ -159,10 +163,9 @@ TEST(SegmentSeekerTest, KeepsTheUsablePartOfATextThatIsCutShort) {
         EXPECT_EQ(foundText, expectedText);
         EXPECT_NEAR(found.segments->back().end, 1 + seconds, 0.03);
 
-        result.cache.reset();
-        const bool findsUsablePart = seek(result).isTextIncomplete;
-        EXPECT_EQ(findsUsablePart, hasEndTime)
-            << "without alignment weights, only an end time tells where a part ends";
+        result.cache.reset(); // and with it the alignment weights
+        EXPECT_EQ(findSegments(result).isTextIncomplete, hasEndTime)
+            << "without alignment weights, the text is only cut at an end time";
     }
 }
 
@@ -170,11 +173,11 @@ TEST(SegmentSeekerTest, SkipsSilenceUnlessTheDecoderIsSure) {
     DecodingResult result = resultOf("<|0.00|> one<|endoftext|>");
     result.noSpeechProb = 0.8f; // the threshold is 0.6
     result.avgLogProb = -0.5f;  // the threshold is -1
-    EXPECT_TRUE(seek(result).segments);
+    EXPECT_TRUE(findSegments(result).segments);
     result.avgLogProb = -1.5f;
-    EXPECT_FALSE(seek(result).segments);
-    EXPECT_EQ(seek(result, {}, /*windowStart=*/second).seek, second + windowLength);
-    EXPECT_TRUE(seek(result, {.noSpeechThreshold = std::nullopt}).segments);
+    EXPECT_FALSE(findSegments(result).segments);
+    EXPECT_EQ(findSegments(result, {}, /*windowStart=*/1 * second).seek, second + windowLength);
+    EXPECT_TRUE(findSegments(result, {.noSpeechThreshold = std::nullopt}).segments);
 }
 
 TEST(SegmentSeekerTest, AlignmentFollowsTheGreatestWeights) {
@@ -200,7 +203,8 @@ TEST(SegmentSeekerTest, MergesPunctuationWithWords) {
         {{" (", "Hello", ","}, {" (Hello,"}},
         {{"Hi", "!", "\""}, {"Hi!\""}},
         {{" said", " \"", "(", "Yes", ".", ")", "\"", " and"}, {" said", " \"(Yes.)\"", " and"}},
-        // A mark without a space before it belongs to the previous word. Without one, it loses its text.
+        // A mark without a space before it belongs to the previous word. If there is none, the mark becomes a
+        // word without text, which textsOf() leaves out.
         {{"\"", "Hi", " you"}, {"Hi", " you"}},
         {{" I", "-", " I", " think"}, {" I-", " I", " think"}},
         {{" well", "...", " no"}, {" well", "...", " no"}}, // only single marks are merged
@@ -248,13 +252,13 @@ TEST(SegmentSeekerTest, ASegmentBeginsWithItsFirstWord) {
         float newWordStart, newSegmentStart;
     } cases[] = {
         {"the segment begins with its word", 4.8f, 5.3f, 4.8f, 4.8f},
-        {"unless the word begins more than 0.5 s too early; then it gets its typical duration", 4, 5.3f,
+        {"unless the word begins more than 0.5 s before the segment; then the word is shortened", 4, 5.3f,
          5.3f - typicalDuration, 5},
         {"a very short first word stays as it is", 5.3f, 5.32f, 5.3f, 5.3f},
     };
     for (const auto& [rule, wordStart, wordEnd, newWordStart, newSegmentStart] : cases) {
         const auto segment = withWords({{.start = 5, .end = 5.4f, .tokens = tokensOf(" one")}},
-                                       {word(" one", wordStart, wordEnd)}, /*lastSpeech=*/4)
+                                       {word(" one", wordStart, wordEnd)}, /*endOfEarlierSpeech=*/4)
                                  .front();
         EXPECT_FLOAT_EQ(segment.words->front().start, newWordStart) << rule;
         EXPECT_FLOAT_EQ(segment.start, newSegmentStart) << rule;
@@ -264,7 +268,7 @@ TEST(SegmentSeekerTest, ASegmentBeginsWithItsFirstWord) {
 TEST(SegmentSeekerTest, AVeryShortWordBeginsInTheGapBeforeIt) {
     const auto segment = withWords({{.start = 0, .end = 2, .tokens = tokensOf(" one two")}},
                                    {word(" one", 0.5f, 1, /*probability=*/0.819f), word(" two", 1.3f, 1.32f)},
-                                   /*lastSpeech=*/0)
+                                   /*endOfEarlierSpeech=*/0)
                              .front();
     EXPECT_FLOAT_EQ(segment.words->at(1).start, 1.3f - typicalDuration / 2);
     EXPECT_FLOAT_EQ(segment.words->at(0).probability, 0.82f) << "rounded";
@@ -272,13 +276,13 @@ TEST(SegmentSeekerTest, AVeryShortWordBeginsInTheGapBeforeIt) {
 }
 
 TEST(SegmentSeekerTest, AssignsWordsToSegmentsByCountingTextTokens) {
-    WordTiming markWithoutText = word(".", 0.5f, 1); // like a mark that belongs to no word
+    WordTiming markWithoutText = word(".", 0.5f, 1); // no segment gets this mark, but its token counts
     markWithoutText.word.clear();
     const auto segments = withWords({{.start = 0, .end = 1, .tokens = tokensOf("<|0.00|> one.<|1.00|>")},
                                      {.start = 1, .end = 2, .tokens = tokensOf("<|1.00|> two<|2.00|>")}},
                                     {word("<|0.00|>", 0, 0), word(" one", 0, 0.5f), markWithoutText,
                                      word("<|1.00|><|1.00|>", 1, 1), word(" two", 1, 2)},
-                                    /*lastSpeech=*/0);
+                                    /*endOfEarlierSpeech=*/0);
     EXPECT_THAT(textsOf(*segments[0].words), ElementsAre(" one"));
     EXPECT_THAT(textsOf(*segments[1].words), ElementsAre(" two"));
 }
@@ -288,7 +292,7 @@ TEST(SegmentSeekerTest, TimesWordsByTheirAlignment) {
     for (const int token : segment.tokens) segment.tokenLogProbs.emplace_back(token, -0.2f);
     const auto timed = [&](const MLMultiArray& weights) {
         return SegmentSeeker()
-            .addWordTimestamps({segment}, weights, tokenizer(), /*windowStart=*/second,
+            .addWordTimestamps({segment}, weights, tokenizer(), /*windowStart=*/1 * second,
                                /*prependPunctuations=*/"(", /*appendPunctuations=*/".",
                                /*lastSpeechTimestamp=*/1)
             .front();
@@ -299,7 +303,7 @@ TEST(SegmentSeekerTest, TimesWordsByTheirAlignment) {
     EXPECT_NEAR(words[0].start, 1, 0.021);
     EXPECT_NEAR(words[1].start, words[0].end, 0.001);
     EXPECT_NEAR(words[1].end, 1 + 2 * 0.2, 0.021) << "without the full stop's time";
-    EXPECT_FLOAT_EQ(words[0].probability, 0.82f) << "exp(-0.2)";
+    EXPECT_FLOAT_EQ(words[0].probability, 0.82f) << "exp(-0.2), rounded";
     const MLMultiArray tooFewRows({1, 100}, platform::MLMultiArrayDataType::float16);
     EXPECT_THROW(timed(tooFewRows), WhisperError);
 

@@ -64,7 +64,9 @@ TEST(TextDecoderTest, BuildsThePromptFromTheOptions) {
 }
 
 TEST(TextDecoderTest, ThePromptHasOnlyTheEndsOfLongTexts) {
-    // The tokens 0 to 198, and a timestamp. It takes up room while the text is cut, but is then left out.
+    // The tokens 0 to 198, and a timestamp. The timestamp takes up room while the text is cut, but is then
+    // left out. The prefix, which is cut last, gets the room of the earlier text's timestamp, but not that of
+    // its own.
     Tokens text(200);
     std::iota(text.begin(), text.end(), 0);
     text.back() = special().timeTokenBegin;
@@ -72,8 +74,8 @@ TEST(TextDecoderTest, ThePromptHasOnlyTheEndsOfLongTexts) {
     DecodingInputs inputs = decoder->prepareDecoderInputs({});
     decoder->prefillDecoderInputs(inputs, DecodingOptions{.promptTokens = text, .prefixTokens = text});
     const Tokens& prompt = inputs.initialPrompt;
-    constexpr int room = Constants::maxTokenContext, timestamp = 1;
-    EXPECT_EQ(prompt.size(), room - 2 - timestamp) << "leaves room for a new token and the end token";
+    constexpr int room = Constants::maxTokenContext, prefixTimestamp = 1;
+    EXPECT_EQ(prompt.size(), room - 2 - prefixTimestamp) << "leaves room for a new token and the end token";
     EXPECT_EQ(prompt[0], special().startOfPreviousToken);
     EXPECT_EQ(prompt[1], 200 - (room / 2 - 1))
         << "with the token before it, earlier text gets half of the room";
@@ -97,10 +99,13 @@ TEST(TextDecoderTest, EachStepFillsAColumnOfTheCaches) {
     const auto decoder = scriptedDecoder(writing(" one two"));
     DecodingInputs inputs = decoder->prepareDecoderInputs({special().startOfTranscriptToken});
     decode(*decoder, inputs, {});
-    // The prompt and the first word have filled five columns, with the values 1 to 5.
-    const auto key = [&](std::int64_t column) { return inputs.keyCache[{0, columnHeight - 1, 0, column}]; };
+    // The four tokens of the prompt and the first word have filled five columns, with the values 1 to 5. The
+    // second word has filled none, because only the end follows.
+    const auto key = [&](std::int64_t column) {
+        return inputs.keyCache[{0, valuesPerCacheColumn - 1, 0, column}];
+    };
     const auto value = [&](std::int64_t column) {
-        return inputs.valueCache[{0, columnHeight - 1, 0, column}];
+        return inputs.valueCache[{0, valuesPerCacheColumn - 1, 0, column}];
     };
     EXPECT_THAT((std::vector{key(0), key(4), value(4), value(5)}), ElementsAre(1, 5, 5, 0));
     EXPECT_EQ(inputs.kvCacheUpdateMask[5], 1) << "the next column to be filled";
@@ -109,9 +114,9 @@ TEST(TextDecoderTest, EachStepFillsAColumnOfTheCaches) {
 }
 
 TEST(TextDecoderTest, StopsAtItsLimits) {
-    const auto decoder = scriptedDecoder(repeatingItself());
+    const auto decoder = scriptedDecoder(repeatingOneWord());
     EXPECT_EQ(decode(*decoder, withoutTimes).tokens.size(), 224) << "the most that a window can have";
-    const auto decoderWithSmallCache = scriptedDecoder(repeatingItself(), /*maxTokens=*/20);
+    const auto decoderWithSmallCache = scriptedDecoder(repeatingOneWord(), /*maxTokens=*/20);
     EXPECT_EQ(decode(*decoderWithSmallCache, withoutTimes).tokens.size(), 20);
     for (const int sampleLength : {3, 0})
         EXPECT_EQ(decode(*decoder, {.sampleLength = sampleLength, .withoutTimestamps = true}).tokens.size(),
@@ -129,7 +134,8 @@ TEST(TextDecoderTest, ReportsTextThatDoesNotFit) {
     EXPECT_FALSE(isCutShort(twelveWords, needed, withoutTimes));
     EXPECT_FALSE(isCutShort(twelveWords, needed - 1, {.sampleLength = 10, .withoutTimestamps = true}))
         << "the caller wants no more than ten";
-    EXPECT_FALSE(isCutShort(repeatingItself(), 224, withoutTimes)) << "it must be decoded again";
+    EXPECT_FALSE(isCutShort(repeatingOneWord(), 224, withoutTimes))
+        << "text that repeats itself isn't cut short, but rejected";
 }
 
 TEST(TextDecoderTest, RejectsTextWithAnUnlikelyBeginning) {
@@ -145,7 +151,7 @@ TEST(TextDecoderTest, RejectsTextWithAnUnlikelyBeginning) {
 }
 
 TEST(TextDecoderTest, RejectsTextThatRepeatsItself) {
-    EXPECT_EQ(decode(*scriptedDecoder(repeatingItself()), withoutTimes).fallback->fallbackReason,
+    EXPECT_EQ(decode(*scriptedDecoder(repeatingOneWord()), withoutTimes).fallback->fallbackReason,
               "compressionRatioThreshold");
     EXPECT_EQ(decode(*scriptedDecoder(writing(""))).fallback, std::nullopt)
         << "a window without text doesn't repeat itself";
@@ -155,8 +161,9 @@ TEST(TextDecoderTest, AlignmentRowsMatchTheResultsTokens) {
     // Each token of the result is heard in the audio frame with its own number: token 1 in frame 1 and so on.
     const auto scriptAfter = [](int earlierTokens) -> Script {
         return [=, text = writing(" one two three")](int position) {
-            const int token = std::max(position - earlierTokens, 0);
-            return Prediction{.token = text(token).token, .frame = token + 1};
+            // The result doesn't have the earlier tokens, so they don't count.
+            const int current = std::max(position - earlierTokens, 0), next = current + 1;
+            return Prediction{.token = text(current).token, .frame = next};
         };
     };
     const auto rows = [](const DecodingResult& result) {
@@ -171,7 +178,7 @@ TEST(TextDecoderTest, AlignmentRowsMatchTheResultsTokens) {
 
     // Neither earlier text in the prompt nor the weights of an earlier decoding change anything.
     const Tokens earlierText(50, tokensOf(" four").front());
-    const auto decoder = scriptedDecoder(scriptAfter(1 + 50)); // with the token before the earlier text
+    const auto decoder = scriptedDecoder(scriptAfter(1 + 50)); // startOfPreviousToken and the earlier text
     DecodingInputs inputs = decoder->prepareDecoderInputs({special().startOfTranscriptToken});
     inputs.alignmentWeights.fill(1);
     const DecodingResult afterOtherText = decode(*decoder, inputs, {.promptTokens = earlierText});
@@ -181,7 +188,7 @@ TEST(TextDecoderTest, AlignmentRowsMatchTheResultsTokens) {
 
 TEST(TextDecoderTest, ReportsProgressInOrderAndStopsOnRequest) {
     // Each step takes a while, so that the callback's answer arrives before the decoder is full.
-    const auto decoder = scriptedDecoder(repeatingItself([](int) { platform::sleepSeconds(0.01); }));
+    const auto decoder = scriptedDecoder(repeatingOneWord([](int) { platform::sleepSeconds(0.01); }));
     auto reportedLengths = std::make_shared<std::vector<std::size_t>>();
     const DecodingOptions options{.skipSpecialTokens = true, .withoutTimestamps = true};
     const auto result = decode(*decoder, options, [reportedLengths](const TranscriptionProgress& progress) {
@@ -208,7 +215,7 @@ TEST(TextDecoderTest, DetectsTheLanguage) {
     const auto detected = decoder->detectLanguage(scriptedWindow(), inputs, sampler, {}, /*temperature=*/0);
     EXPECT_EQ(detected.language, "pl");
     const double others = double(tokenizer().allLanguageTokens().size()) - 1;
-    const float logProbability = detected.languageProbs.at("pl");
+    const float logProbability = detected.languageProbs.at("pl"); // despite the field's name
     EXPECT_NEAR(logProbability, std::log(std::exp(score) / (std::exp(score) + others * std::exp(0))), 1e-3);
     EXPECT_THAT(detected.tokens, ElementsAre());
 }

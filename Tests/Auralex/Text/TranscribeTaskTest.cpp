@@ -111,7 +111,7 @@ TEST(TranscribeTaskTest, SilenceDoesNotChangeTheLanguage) {
     for (const auto& more : {samplesOf("pl-number.wav"), silence(3)})
         samples.insert(samples.end(), more.begin(), more.end());
     const auto result = SpeechMini::shared().task().run(samples, DecodingOptions{.detectLanguage = true});
-    EXPECT_GT(result->segments.get().back().seek, 0) << "the silence has a window of its own";
+    EXPECT_GT(result->segments.get().back().seek, 0) << "the silence has its own window, which begins later";
     EXPECT_EQ(result->language.get(), "pl");
 }
 
@@ -127,7 +127,7 @@ TEST(TranscribeTaskTest, TimesTheWordsOfARecording) {
                 if (word.word == text) ends.emplace_back(text, word.end);
         EXPECT_THAT(ends,
                     ElementsAre(Pair(" interview", FloatNear(1.1f, 0.15f)),
-                                Pair(" Maria", FloatNear(4.42f, 0.4f)), // soon after the sentence begins
+                                Pair(" Maria", FloatNear(4.42f, 0.4f)), // less exact near a sentence's start
                                 Pair(" tomorrow.", FloatNear(6.68f, 0.15f)),
                                 Pair(" email.", FloatNear(9.87f, 0.15f))));
     }
@@ -193,7 +193,8 @@ TEST(TranscribeTaskTest, EachWindowBeginsLaterThanTheLast) {
 // Normally, no window begins in the last second. But the rest of a text that was too long for the decoder
 // needs a window of its own.
 TEST(TranscribeTaskTest, TextThatDoesNotFitContinuesEvenInTheLastHalfSecond) {
-    constexpr int maxTokens = promptLength + 5 + 1; // five new tokens and the end token
+    // The prompt, which includes <|0.00|>, then five tokens of the text, and the end token.
+    constexpr int maxTokens = promptLength + 5 + 1;
     for (const char* longerText : {"<|0.00|> one<|20.00|><|20.00|> two three four",
                                    "<|0.00|> one two three four<|20.00|><|20.00|> five"}) {
         auto task = scriptedTask(scriptedDecoder(writing(longerText), maxTokens));
@@ -212,7 +213,7 @@ TEST(TranscribeTaskTest, TranscribesTheClipsWithinTheAudio) {
     // Clips are given as start, end, start, end and so on. The last end may be missing.
     EXPECT_THAT(windows({1, 3, 4, 4.5f, 10}, 12), ElementsAre(Pair(1, 3), Pair(10, 12)))
         << "a clip of up to a second is left out";
-    EXPECT_THAT(windows({}, 1), ElementsAre()) << "so is a whole recording";
+    EXPECT_THAT(windows({}, 1), ElementsAre()) << "so is a whole recording of up to a second";
     EXPECT_THAT(windows({-5, 3, 20, 30, 8, 1e30f}, 10), ElementsAre(Pair(0, 3), Pair(8, 10)))
         << "only what lies within the audio";
 }
@@ -261,7 +262,8 @@ TEST(TranscribeTaskTest, ReportsSegmentsAndProgress) {
                 windowIds->push_back(progress.windowId);
             return std::nullopt;
         });
-    EXPECT_THAT(discovered, ElementsAre(" one!", " one!")) << "one segment in each of two windows";
+    EXPECT_THAT(discovered, ElementsAre(" one!", " one!"))
+        << "one in each of two windows; ObservedTask adds the \"!\"";
     EXPECT_EQ(result->segments.get().back().text, " one!");
     EXPECT_EQ(result->segments.get().back().id, 1);
     EXPECT_EQ(result->text.get(), "one one") << "made of the tokens, not of the segments' texts";
@@ -272,7 +274,8 @@ TEST(TranscribeTaskTest, ReportsSegmentsAndProgress) {
 }
 
 TEST(TranscribeTaskTest, LimitsHowManyWindowsRunAtOnce) {
-    constexpr int windows = 32, lastPosition = promptLength; // that of the only word
+    constexpr int windows = 32;
+    constexpr int lastPosition = promptLength; // the position of the only word
     const int limit = std::max(platform::host::cores() / 2, 1);
     std::atomic<int> running = 0;
     const auto decoder = scriptedDecoder([&, text = writing(" one")](int position) {
@@ -289,7 +292,7 @@ TEST(TranscribeTaskTest, LimitsHowManyWindowsRunAtOnce) {
 
 TEST(TranscribeTaskTest, EndsWhenItsTaskIsCancelled) {
     std::atomic<bool> hasBegun = false;
-    const auto decoder = scriptedDecoder(repeatingItself([&](int) {
+    const auto decoder = scriptedDecoder(repeatingOneWord([&](int) {
         hasBegun = true;
         platform::sleepSeconds(0.001);
     }));

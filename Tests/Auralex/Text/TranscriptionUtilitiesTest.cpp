@@ -53,7 +53,8 @@ TEST(TranscriptionUtilitiesTest, MergesResults) {
     EXPECT_EQ(merged->seekTime.get(), std::nullopt);
     std::vector<std::int64_t> ids;
     for (const auto& segment : merged->segments.get()) ids.push_back(segment.id);
-    EXPECT_THAT(ids, ElementsAre(0, 1, 2, 1, 2)) << "in the second result, they begin with 1";
+    EXPECT_THAT(ids, ElementsAre(0, 1, 2, 1, 2))
+        << "each result's ids begin with the number of earlier results, so ids may repeat";
     const auto confirmedWords = words({" so", " far"});
     EXPECT_EQ(merge({result("Hello", 1, "en")}, confirmedWords)->text.get(), " so far");
 

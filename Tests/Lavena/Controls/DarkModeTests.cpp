@@ -23,7 +23,7 @@ TEST(DarkModeTests, FollowsTheDesktopsSetting) {
                                 g_variant_get(arguments, "(&s&s)", &space, &key);
                                 EXPECT_EQ(std::string(method) + " " + space + " " + key,
                                           "Read org.freedesktop.appearance color-scheme");
-                                requestsStartingTheDesktopService += portal.starts;
+                                if (portal.callMayStartService) ++requestsStartingTheDesktopService;
                                 if (!preference) return nullptr;
                                 return g_variant_new(
                                     "(v)", g_variant_new_variant(g_variant_new_uint32(*preference)));
@@ -40,9 +40,8 @@ TEST(DarkModeTests, FollowsTheDesktopsSetting) {
     DarkMode::watch(/*preference=*/std::nullopt, [&](bool isDark) { reported.push_back(isDark); });
     while (reported.empty()) application.processEvents(QEventLoop::WaitForMoreEvents);
 
-    // It asks again whenever the window becomes active, and reports only changes. The window may become
-    // active at logout, when the desktop's service has ended and mustn't be started again. Only wanted() may
-    // start it.
+    // It asks again whenever the window becomes active, and reports only changes. Unlike wanted(), it mustn't
+    // start the desktop's service: the window may become active at logout, after the service has ended.
     for (const guint32 answer :
          {/*unchanged*/ preferDark, /*changed*/ noPreference, /*unchanged*/ noPreference}) {
         preference = answer;

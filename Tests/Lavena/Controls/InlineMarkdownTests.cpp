@@ -41,6 +41,8 @@ TEST(InlineMarkdownTests, ReadsMarkupAsCommonMarkDoes) {
          "bold(「計画」)をbold(重要です。)次はbold(Nimbus（株）)が"},
         {"**注意:**API**《手册》**、~~“旧”~~3", "bold(注意:)APIbold(《手册》)、struck(“旧”)3"},
         {"**'계획'**을 و**«الخطة»**", "bold('계획')을 وbold(«الخطة»)"},
+        // For single asterisks, the standard applies here, too, as they may mean "times". No bold text ends
+        // after an opening bracket.
         {"価格*（税込）、単価*(数量+1)*税率、f(**a)、g(**a)",
          "価格*（税込）、単価*(数量+1)*税率、f(**a)、g(**a)"},
         {"~~old~~ ~new~ ~~~no~~~", "struck(old) struck(new) ~~~no~~~"},

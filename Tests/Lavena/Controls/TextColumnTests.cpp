@@ -18,11 +18,12 @@ using namespace lavena;
 namespace {
 
 /// A column of rows with different heights. Until a row is laid out, it is estimated to be 50 pixels high.
-class Lines : public TextColumn {
+class Column : public TextColumn {
 public:
-    explicit Lines(std::size_t rows) {
+    static constexpr int initialWidth = 300;
+    explicit Column(std::size_t rows) {
         for (std::size_t i = 0; i < rows; ++i) texts.push_back(text(i * 7 % 50)); // up to 49 words, mixed
-        resize(300, 400);
+        resize(initialWidth, 400);
         show();
         reset();
     }
@@ -45,9 +46,9 @@ public:
     /// Returns points on a row with a single line of text: before, on and behind its letters.
     QPoint beginOf(std::size_t row) const { return {0, boxOf(row).bottom() - 5}; }
     QPoint firstLetterOf(std::size_t row) const { return beginOf(row) + QPoint(5, 0); }
-    QPoint endOf(std::size_t row) const { return beginOf(row) + QPoint(290, 0); }
+    QPoint endOf(std::size_t row) const { return beginOf(row) + QPoint(initialWidth - 10, 0); }
     /// Returns the text of the first visible row, and the position of its upper edge.
-    std::pair<std::string, int> topRow() const {
+    std::pair<std::string, int> topTextAndPosition() const {
         return {texts[firstVisible()], boxOf(firstVisible()).top()};
     }
 
@@ -83,97 +84,97 @@ protected:
 };
 
 TEST_F(TextColumnTests, LaysOutOnlyVisibleRows) {
-    Lines lines(100000);
-    EXPECT_TRUE(lines.isAtEnd());
-    lines.verticalScrollBar()->setValue(lines.verticalScrollBar()->maximum() / 2);
-    lines.resize(500, 400);
-    lines.insert(5, "New");
-    EXPECT_LT(lines.laidOut, 200u);
+    Column column(100000);
+    EXPECT_TRUE(column.isAtEnd());
+    column.verticalScrollBar()->setValue(column.verticalScrollBar()->maximum() / 2);
+    column.resize(500, 400);
+    column.insert(5, "New");
+    EXPECT_LT(column.laidOut, 200u);
 }
 
 TEST_F(TextColumnTests, ChangesDoNotMoveTheVisibleText) {
-    Lines lines(500);
-    QScrollBar& bar = *lines.verticalScrollBar();
+    Column column(500);
+    QScrollBar& bar = *column.verticalScrollBar();
     std::mt19937 random(1);
     for (int i = 0; i < 300; ++i) {
         const bool jumps = i % 10 == 0;
         if (jumps) bar.setValue(int(random() % unsigned(bar.maximum())));
 
-        // Scrolling moves the text by exactly that distance, also past rows that weren't laid out before.
-        const std::size_t row = (lines.firstVisible() + lines.visibleEnd()) / 2;
-        const int before = lines.boxOf(row).top(), distance = int(random() % 60) - 30;
+        // Scrolling by some pixels moves the text by as many, also past rows that weren't laid out before.
+        const std::size_t row = (column.firstVisible() + column.visibleEnd()) / 2;
+        const int before = column.boxOf(row).top(), distance = int(random() % 60) - 30;
         if (bar.value() + distance <= 0 || bar.value() + distance >= bar.maximum()) continue;
         bar.setValue(bar.value() + distance);
-        ASSERT_EQ(lines.boxOf(row).top(), before - distance);
+        ASSERT_EQ(column.boxOf(row).top(), before - distance);
 
         // Changes above and below the visible rows don't move them.
-        if (lines.isAtEnd()) continue;
-        const auto topRow = lines.topRow();
-        lines.insert(random() % (lines.firstVisible() + 1), Lines::text(random() % 30));
-        lines.insert(lines.count(), Lines::text(random() % 30));
-        lines.setLast(Lines::text(40));
-        lines.restyleRows();
-        ASSERT_EQ(lines.topRow(), topRow);
+        if (column.isAtEnd()) continue;
+        const auto topBefore = column.topTextAndPosition();
+        column.insert(random() % (column.firstVisible() + 1), Column::text(random() % 30));
+        column.insert(column.count(), Column::text(random() % 30));
+        column.setLast(Column::text(40));
+        column.restyleRows();
+        ASSERT_EQ(column.topTextAndPosition(), topBefore);
     }
 
     // At the end, the last row stays at the lower edge.
-    lines.scrollToEnd();
+    column.scrollToEnd();
     for (int i = 0; i < 20; ++i) {
-        lines.insert(random() % lines.count(), Lines::text(random() % 30));
-        lines.setLast(Lines::text(random() % 100));
-        lines.resize(200 + int(random() % 300), 400);
-        ASSERT_TRUE(lines.isAtEnd());
-        ASSERT_EQ(lines.boxOf(lines.count() - 1).bottom() + 1, lines.viewport()->height());
+        column.insert(random() % column.count(), Column::text(random() % 30));
+        column.setLast(Column::text(random() % 100));
+        column.resize(200 + int(random() % 300), 400);
+        ASSERT_TRUE(column.isAtEnd());
+        ASSERT_EQ(column.boxOf(column.count() - 1).bottom() + 1, column.viewport()->height());
     }
 }
 
 TEST_F(TextColumnTests, SelectsAcrossRowsAndKeepsTheSelection) {
-    Lines lines(0);
-    for (const char* text : {"First *one*", "second", "third"}) lines.insert(lines.count(), text);
-    drag(lines, lines.beginOf(0), lines.endOf(2));
-    EXPECT_EQ(lines.selectedText(), "First one\n\nsecond\n\nthird");
+    Column column(0);
+    for (const char* text : {"First *one*", "second", "third"}) column.insert(column.count(), text);
+    drag(column, column.beginOf(0), column.endOf(2));
+    EXPECT_EQ(column.selectedText(), "First one\n\nsecond\n\nthird");
 
-    drag(lines, lines.endOf(2), lines.beginOf(1)); // backwards
-    lines.insert(0, "before");
-    lines.setLast("third, and more");
-    EXPECT_EQ(lines.selectedText(), "second\n\nthird");
+    drag(column, column.endOf(2), column.beginOf(1)); // backwards
+    column.insert(0, "before");
+    column.setLast("third, and more");
+    EXPECT_EQ(column.selectedText(), "second\n\nthird");
 
-    const QPoint firstWord = lines.firstLetterOf(1);
-    mouse(lines, QEvent::MouseButtonDblClick, firstWord);
-    EXPECT_EQ(lines.selectedText(), "First");
-    mouse(lines, QEvent::MouseButtonPress, firstWord); // a triple click selects the row
-    EXPECT_EQ(lines.selectedText(), "First one");
-    mouse(lines, QEvent::MouseButtonRelease, firstWord);
+    const QPoint firstWord = column.firstLetterOf(1);
+    mouse(column, QEvent::MouseButtonDblClick, firstWord);
+    EXPECT_EQ(column.selectedText(), "First");
+    mouse(column, QEvent::MouseButtonPress, firstWord); // a triple click selects the row
+    EXPECT_EQ(column.selectedText(), "First one");
+    mouse(column, QEvent::MouseButtonRelease, firstWord);
 
     // While the button is down, the text under the pointer doesn't move.
-    const QPoint pointer = lines.beginOf(1);
-    mouse(lines, QEvent::MouseButtonPress, pointer);
-    const auto topRow = lines.topRow();
-    for (int i = 0; i < 40; ++i) lines.insert(lines.count(), Lines::text(20));
-    EXPECT_EQ(lines.topRow(), topRow);
-    mouse(lines, QEvent::MouseButtonRelease, pointer);
-    EXPECT_TRUE(lines.isAtEnd()) << "after a mere click, the column follows the new rows again";
+    const QPoint pointer = column.beginOf(1);
+    mouse(column, QEvent::MouseButtonPress, pointer);
+    const auto topBefore = column.topTextAndPosition();
+    for (int i = 0; i < 40; ++i) column.insert(column.count(), Column::text(20));
+    EXPECT_EQ(column.topTextAndPosition(), topBefore);
+    mouse(column, QEvent::MouseButtonRelease, pointer);
+    EXPECT_TRUE(column.isAtEnd()) << "after a mere click, the column follows the new rows again";
 }
 
 TEST_F(TextColumnTests, LinksAreFollowedByMouseAndKeyboard) {
-    Lines lines(0);
+    Column column(0);
     for (const char* text : {"[this *page*](https://a.pl/x?y=1&z=2)",
                              "[file](file:///etc/passwd) [script](javascript:x)", "<anna@a.pl>"})
-        lines.insert(lines.count(), text);
+        column.insert(column.count(), text);
     std::vector<std::string> followed;
-    lines.onLink = [&](const QString& address) { followed.push_back(address.toStdString()); };
+    column.onLink = [&](const QString& address) { followed.push_back(address.toStdString()); };
     for (std::size_t row = 0; row < 3; ++row) {
-        mouse(lines, QEvent::MouseButtonPress, lines.firstLetterOf(row));
-        mouse(lines, QEvent::MouseButtonRelease, lines.firstLetterOf(row));
+        mouse(column, QEvent::MouseButtonPress, column.firstLetterOf(row));
+        mouse(column, QEvent::MouseButtonRelease, column.firstLetterOf(row));
     }
     const std::vector<std::string> safeLinks{"https://a.pl/x?y=1&z=2", "mailto:anna@a.pl"};
     EXPECT_EQ(followed, safeLinks);
 
     followed.clear();
-    lines.setFocus();
+    column.setFocus();
     for (const int key : {Qt::Key_Tab, Qt::Key_Return, Qt::Key_Tab, Qt::Key_Return}) {
         QKeyEvent event(QEvent::KeyPress, key, Qt::NoModifier);
-        QApplication::sendEvent(&lines, &event);
+        QApplication::sendEvent(&column, &event);
     }
     EXPECT_EQ(followed, safeLinks);
 }

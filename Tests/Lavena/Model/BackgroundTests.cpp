@@ -6,8 +6,8 @@ using namespace lavena;
 
 namespace {
 
-/// A recording that is given up while it starts ends as soon as nothing refers to it. So the work of starting
-/// it mustn't keep it once it is done.
+/// A recording that the user gives up ends once nothing refers to the recording any more. So the background
+/// function that starts recordings must be freed before its result is reported.
 TEST(BackgroundTests, FreesTheWorkBeforeReportingItsResult) {
     platform::ManualMainLoop loop;
     Background background(loop);

@@ -20,8 +20,8 @@ protected:
     }
     const test::ScopedTimeZone zone{"UTC"}; // without daylight saving time
 
-    // A call begins once a program has used the microphone for 3 s, and ends 10 s after its last sound. As
-    // the application looks only every 2 s, it notices that up to 4 s late. `aWhile` is enough for both.
+    // A call begins once a program has used the microphone for 3 s, and ends 10 s after the program has hung
+    // up. The application looks only every 2 s, so it gets 4 s more to notice. `aWhile` is longer than both.
     static constexpr double untilBeginIsNoticed = 3 + 4, untilEndIsNoticed = 10 + 4, aWhile = 20;
     // If the user is muted and the others say nothing for five minutes, the call is over.
     static constexpr int silenceThatEndsACall = 300, shortSilence = 200, longSilence = 400;
@@ -50,7 +50,7 @@ protected:
     void talkWhileRecording() {
         ASSERT_TRUE(state().recording.isRecording());
         microphone->speak();
-        others->speak();
+        callSound->speak();
     }
 
     /// Returns what has been recorded, as in "Call Zoom 08:00, 10 minutes".
@@ -78,7 +78,7 @@ TEST_F(CallsTests, RecordsACallThatBeginsTooEarlyFromEightOClock) {
     advanceUntil(8, 0);
     advanceUntil(8, 1); // in this minute, the recording begins
     talkWhileRecording();
-    EXPECT_TRUE(awake.expired()) << "the call's own program keeps the computer awake";
+    EXPECT_TRUE(wakeLock.expired()) << "the call's own program keeps the computer awake";
     advanceUntil(8, 10);
     hangUp();
     advanceUntil(8, 11);
@@ -196,7 +196,7 @@ TEST_F(CallsTests, RecordsTheNextMeetingWhileEarlierOnesAreTranscribed) {
     const auto onTeams = state().recording.meeting;
     EXPECT_THAT(state().recording.finishing, ElementsAre(onZoom));
     microphone->speak();
-    others->speak();
+    callSound->speak();
     hangUp(teams);
     advanceUntil([&] { return state().recording.finishing.size() == 2; });
     EXPECT_EQ(app->recordingMeeting()->id, onTeams)
@@ -264,11 +264,11 @@ TEST_F(CallsTests, LongSilenceEndsACallOnWhichTheUserIsMuted) {
     ASSERT_TRUE(state().recording.isRecording());
     mute();
     const auto beSilent = [this] {
-        deliverSilence(*others, shortSilence);
+        deliverSilence(*callSound, shortSilence);
         letTimePass(shortSilence);
     };
     for (int pause = 0; pause < 2; ++pause) {
-        others->speak();
+        callSound->speak();
         beSilent();
         ASSERT_TRUE(state().recording.isRecording()) << "perhaps everybody is reading";
     }
@@ -297,14 +297,14 @@ TEST_F(CallsTests, MutingAfterALongTalkDoesNotEndTheCall) {
     start();
     startCall(zoom);
     letTimePass(untilBeginIsNoticed);
-    deliverSilence(*others, longSilence); // they listen to the user
+    deliverSilence(*callSound, longSilence); // the others listen to the user
     letTimePass(longSilence);
     mute(); // for the others' questions
     letTimePass(aWhile);
     ASSERT_TRUE(state().recording.isRecording());
-    others->speak();
+    callSound->speak();
     letTimePass(silenceThatEndsACall - 20);
-    others->speak(); // just in time
+    callSound->speak(); // just in time
     letTimePass(100);
     stop(); // ends the recording, but not the call
     letTimePass(aWhile);
@@ -339,7 +339,7 @@ TEST_F(CallsTests, ClockChangesDoNotAffectCalls) {
         hangUp();
         letTimePass(untilEndIsNoticed);
         ASSERT_TRUE(state().recording.isIdle());
-        // The recording begins about 4 s after the call, and ends about 10 s after it.
+        // The recording begins about 4 s after the call's beginning, and ends about 10 s after its end.
         constexpr double callSeconds = untilBeginIsNoticed + aWhile;
         EXPECT_NEAR(seconds(*state().meeting), callSeconds - 4 + 10, 4);
     }

@@ -65,7 +65,7 @@ TEST_F(ChatTests, AsksTheAPI) {
     EXPECT_FALSE(app->ask("And when?")) << "the first question isn't answered yet";
     settle();
     EXPECT_THAT(lines(), ElementsAre(Line(Role::user, "Where?"), Line(Role::assistant, "At the café.")));
-    EXPECT_EQ(app->currentChat()->usage, L::usage(5, 7, 3)); // the numbers in answerEvents()
+    EXPECT_EQ(app->currentChat()->usage, L::usage(/*input=*/5, /*cached=*/7, /*output=*/3)); // in tokens
     EXPECT_EQ(server.requests().back().header("x-api-key"), "sk-ant-secret");
     // The assistant is always asked in Polish, whatever the user's language.
     const std::string others = "Rozmówcy", meetingTime = "Czas spotkania";
@@ -121,7 +121,7 @@ TEST_F(ChatTests, WithoutAnEngineNothingIsAsked) {
                                      Line(Role::notice, L::engineMissing("codex"))));
 }
 
-TEST_F(ChatTests, NoticesWhenAskedThatTheKeyCannotBeRead) {
+TEST_F(ChatTests, AnswersWithANoticeIfTheKeyCannotBeRead) {
     startWithKey();
     keyring->remove({"Lavena", "anthropic-api-key"}); // as another program may do
     EXPECT_TRUE(app->ask("Where?"));
@@ -193,7 +193,7 @@ TEST_F(ChatTests, HangingKeyringBlocksNothing) {
     services.keyring = hanging;
     app = std::make_unique<AppModel>(services);
     app->setSelection(SidebarItem{meeting});
-    EXPECT_TRUE(app->ask("Where?")); // there may be a key
+    EXPECT_TRUE(app->ask("Where?")); // accepted, as nobody knows yet whether there is a key
     std::optional<bool> isStored;
     app->setAPIKey("key", [&](bool isDone) { isStored = isDone; });
     loop.runDue();

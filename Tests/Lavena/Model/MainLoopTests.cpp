@@ -37,7 +37,8 @@ protected:
     void hang() {
         expectNotTheLoopThread();
         ++hangingCalls;
-        if (std::this_thread::get_id() != loopThread) gate.wait(); // or the failed test would never end
+        if (std::this_thread::get_id() == loopThread) return; // the test has failed, but must still end
+        gate.wait();
     }
     /// Returns a service that hangs before it returns this result, whatever its arguments are.
     template<class Result>
@@ -121,12 +122,13 @@ TEST_F(MainLoopTests, StaysResponsiveWhileTheTranscriptFolderHangs) {
     app->chooseTranscriptFolder();
     loop.advance(1);
     EXPECT_EQ(hasFile, false) << "the folder doesn't answer in time";
-    EXPECT_EQ(shownFolder, folder.path()) << "the user's home instead of the folder that hangs";
+    const auto& home = folder.path();
+    EXPECT_EQ(shownFolder, home) << "the user's home instead of the folder that hangs";
 
     gate.open();
     settle();
     hangingFolder = nullptr;
-    std::vector<std::string> files;
+    std::vector<std::string> files; // of the meeting left open by a crash, and of the one just recorded
     for (const auto& file : transcriptFiles()) files.push_back(file.filename());
     EXPECT_THAT(files, ElementsAre(testing::EndsWith(" Plan.md"), testing::EndsWith(" Budget.md")));
 }

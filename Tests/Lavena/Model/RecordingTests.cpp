@@ -42,7 +42,7 @@ TEST_F(RecordingTests, ReportsWhatPreventsAStart) {
     const auto fail = [](const auto&) { throw platform::Error("no network"); };
     const struct {
         PermissionState microphone = PermissionState::granted;
-        std::function<void(const WhisperTranscriber::PhaseCallback&)> loadModel; ///< if empty, there is none
+        std::function<void(const WhisperTranscriber::PhaseCallback&)> loadModel; ///< empty without a model
         Status modelStatus;
         const Text& message;
     } cases[] = {
@@ -135,7 +135,7 @@ TEST_F(RecordingTests, MicrophoneCountsAsAllowedUntilTheSystemRefusesIt) {
 TEST_F(RecordingTests, KeepsErrorsReportedWhileStarting) {
     start();
     app->showError("old");
-    openCallSound = [&] { others->onError(std::make_exception_ptr(platform::Error("lost"))); };
+    openCallSound = [&] { callSound->onError(std::make_exception_ptr(platform::Error("lost"))); };
     record();
     EXPECT_EQ(state().banner->message, L::systemAudioStopped());
     stop();
@@ -172,8 +172,8 @@ TEST_F(RecordingTests, UtterancesAppearInTheOrderOfTheirTimes) {
     start();
     record();
     app->addObserver(observer);
-    deliverSilence(*others, 10); // so that they speak after the user, but are transcribed first
-    others->speak();
+    deliverSilence(*callSound, 10); // so that the others speak after the user, but are transcribed first
+    callSound->speak();
     waitForUtterances(1);
     microphone->speak();
     waitForUtterances(2);
@@ -187,7 +187,7 @@ TEST_F(RecordingTests, UtterancesAppearOnlyOnce) {
     start();
     record();
     const auto id = state().recording.meeting;
-    refreshMeetings(); // mustn't count the utterance a second time
+    refreshMeetings(); // runs in the background, and mustn't count the next utterance a second time
     microphone->speak();
     while (storedUtterances() < 1) std::this_thread::yield();
     const auto other = TranscriptStore(services.databasePath).createMeeting("Other", loop.start - 60).id;
@@ -207,7 +207,7 @@ TEST_F(RecordingTests, EndsWhenTheLastWordIsStored) {
     const auto id = state().recording.meeting;
     recogniser->beforeEach = [&] { recognitionGate.wait(); };
     microphone->speak();
-    others->speak();
+    callSound->speak();
     app->stopMeeting(AppModel::StopReason::manual);
     app->deleteMeeting(id); // does nothing, as it is still being transcribed
     waitFor([&] { return state().backlog.at(id) == 2; });
@@ -225,13 +225,14 @@ TEST_F(RecordingTests, EndsWhenTheLastWordIsStored) {
 TEST_F(RecordingTests, KeepsTheComputerAwake) {
     start();
     record();
-    EXPECT_FALSE(awake.expired());
+    EXPECT_FALSE(wakeLock.expired());
     stop();
-    waitFor([this] { return awake.expired(); });
+    waitFor([this] { return wakeLock.expired(); });
 }
 
-/// The loop's clock dates the beginning of a meeting, and the computer's clock what is said. If they differ,
-/// that is as if the user had set the clock in between.
+/// The simulated clock dates the beginning of a meeting, and the computer's own clock what is said. So
+/// setting only the simulated clock is as if the user set the clock between the beginning and the first
+/// words.
 TEST_F(RecordingTests, ClockChangeAtTheStartDoesNotShiftUtterances) {
     start();
     for (const double change : {-hour, 9 * hour}) {
@@ -262,9 +263,9 @@ TEST_F(RecordingTests, IdentifiesSpeakersDuringAndAfterTheMeeting) {
     start();
     record();
     const auto id = state().recording.meeting;
-    others->speak();
+    callSound->speak();
     waitForUtterances(1);
-    deliverSilence(*others, 60); // speakers are identified once a minute has been recorded
+    deliverSilence(*callSound, 60); // during a meeting, speakers are first identified after a minute
     identifiedTurns = {{.start = 0, .end = 2, .speaker = 1}};
     constexpr double secondsBetweenAttempts = 15;
     letTimePass(secondsBetweenAttempts - 1);
@@ -307,7 +308,7 @@ TEST_F(RecordingTests, FreesTheMemoryOfNeuralNetworksAfterwards) {
         start();
         record();
         const auto memoryBefore = platform::host::residentMemory();
-        others->speak();
+        callSound->speak();
         waitForUtterances(1);
         EXPECT_GT(platform::host::residentMemory(), memoryBefore + mostOfTheNetwork);
         stop();
@@ -330,7 +331,7 @@ TEST_F(RecordingTests, EndsMeetingsLeftOpenByACrash) {
         return lengths;
     };
     addOpenMeeting(3 * hour);
-    addOpenMeeting(2 * hour, /*utteranceEnds=*/{750, 12}); // the last one was transcribed first
+    addOpenMeeting(2 * hour, /*utteranceEnds=*/{750, 12}); // the later one was transcribed first
     addOpenMeeting(1 * hour);
 
     services.isOnlyInstance = false; // a second Lavena is running, and may be recording these meetings
@@ -344,7 +345,7 @@ TEST_F(RecordingTests, EndsMeetingsLeftOpenByACrash) {
     start();
     EXPECT_THAT(lengthsInSeconds(), ElementsAre(open, 750, 0));
     execute("DROP TRIGGER broken");
-    letTimePass(60); // until the next attempt
+    letTimePass(60); // Lavena tries again every minute to end meetings that a crash has left open
     EXPECT_THAT(lengthsInSeconds(), ElementsAre(0, 750, 0));
     EXPECT_EQ(transcriptFiles().size(), 1u) << "of the only one with utterances";
     EXPECT_EQ(notifications->posted().size(), 1u) << "the user must learn that the end of a call is missing";
@@ -362,7 +363,7 @@ TEST_F(RecordingTests, RetriesStoringTheEndOnAFullDisk) {
     stop();
     EXPECT_FALSE(state().meeting->endedAt);
     execute("DROP TRIGGER noEnd"); // there is room for the meeting's end, but not for its last words
-    letTimePass(180);              // Lavena tries again every ten seconds
+    letTimePass(180);              // several attempts: after a recording, Lavena tries every ten seconds
     ASSERT_TRUE(state().meeting->endedAt);
     EXPECT_EQ(state().segments.size(), 1u);
     EXPECT_TRUE(state().banner);

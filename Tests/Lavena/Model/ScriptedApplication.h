@@ -45,7 +45,7 @@ protected:
         services.stayAwake = [this] {
             expectNotTheLoopThread();
             const auto held = std::make_shared<int>();
-            awake = held;
+            wakeLock = held;
             return held;
         };
         services.transcriber = recogniser;
@@ -63,8 +63,8 @@ protected:
         services.audioSources = [this]() -> std::vector<std::shared_ptr<AudioSource>> {
             expectNotTheLoopThread();
             microphone = std::make_shared<ManualSource>(Speaker::me, openMicrophone);
-            others = std::make_shared<ManualSource>(Speaker::others, openCallSound);
-            return {microphone, others};
+            callSound = std::make_shared<ManualSource>(Speaker::others, openCallSound);
+            return {microphone, callSound};
         };
         services.requestMicrophone = [] { return PermissionState::granted; };
         services.findProgram = [](ChatEngine) { return std::nullopt; };
@@ -156,7 +156,9 @@ protected:
     }
     void acceptUtterances() const { execute("DROP TRIGGER full"); }
     /// Changes the database as another program would.
-    void execute(const char* sql) const { lavena::Database(services.databasePath, false).execute(sql); }
+    void execute(const char* sql) const {
+        lavena::Database(services.databasePath, /*readOnly=*/false).execute(sql);
+    }
 
     /// Creates the folders of the speech model "small", as if it had been downloaded.
     void downloadSmallModel() const {
@@ -202,7 +204,7 @@ protected:
         platform::Stream<bool> stream_;
     };
 
-    const platform::TemporaryFolder folder;
+    const platform::TemporaryFolder folder; ///< also the user's home
 
 private:
     void useMicrophone(bool isUsed) {
@@ -246,10 +248,10 @@ protected:
     const std::shared_ptr<test::Autostart> autostart = std::make_shared<test::Autostart>();
     const std::shared_ptr<test::Notifications> notifications = std::make_shared<test::Notifications>();
     const std::shared_ptr<test::Opener> opener = std::make_shared<test::Opener>();
-    std::weak_ptr<void> awake; ///< held while the computer must stay awake
+    std::weak_ptr<void> wakeLock; ///< expired unless Lavena keeps the computer awake
     /// Called when a recording starts to listen to the user, and to the other people in the call.
     std::function<void()> openMicrophone = [] {}, openCallSound = [] {};
-    std::shared_ptr<ManualSource> microphone, others; ///< what the last recording listens to
+    std::shared_ptr<ManualSource> microphone, callSound; ///< what the last recording listens to
 
     lavena::AppServices services;
     std::unique_ptr<lavena::AppModel> app;

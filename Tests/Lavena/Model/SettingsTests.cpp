@@ -148,7 +148,7 @@ TEST_F(SettingsTests, ErasesDeletedTextFromTheFiles) {
     }
     start();
     Database otherProgram(services.databasePath, /*readOnly=*/true);
-    otherProgram.execute("BEGIN; SELECT * FROM segments"); // while it reads the text, that can't be erased
+    otherProgram.execute("BEGIN; SELECT * FROM segments"); // until its COMMIT, the text can't be erased
     app->deleteMeeting(id);
     settle();
     otherProgram.execute("COMMIT");
@@ -186,7 +186,7 @@ TEST_F(SettingsTests, ChecksForUpdatesOnceAWeek) {
     app->checkForUpdates(/*manual=*/true); // does nothing, as the first check isn't finished
     settle();
     EXPECT_EQ(state().updateState.kind, UpdateState::Case::failed);
-    EXPECT_EQ(requests, 2) << "one for the week, and one for the user";
+    EXPECT_EQ(requests, 2) << "the weekly check, and the one that the user asked for";
 }
 
 TEST_F(SettingsTests, QuotesCommandsForTheShell) {

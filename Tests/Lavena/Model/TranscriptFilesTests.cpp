@@ -40,10 +40,10 @@ protected:
         return files.size() == 1 ? files.front() : platform::Path();
     }
     std::string fileText() const { return platform::files::read(file()); }
-    /// Returns the text of the second transcript file if there are exactly two.
-    std::string textOfSecondFile(const platform::Path& firstFile) const {
+    /// Returns the text of the other transcript file if there are exactly two.
+    std::string textOfFileOtherThan(const platform::Path& excluded) const {
         auto files = transcriptFiles();
-        std::erase(files, firstFile);
+        std::erase(files, excluded);
         return files.size() == 1 ? platform::files::read(files.front()) : "";
     }
     /// The user replaces some text in the only file.
@@ -81,7 +81,7 @@ protected:
 
     const platform::Path transcripts = folder / "transcripts";
     /// What Lavena remembers of the files that it has written.
-    const platform::Path records = folder / "data/transcript-files.json";
+    const platform::Path recordsOfFiles = folder / "data/transcript-files.json";
 };
 
 TEST_F(TranscriptFilesTests, ReadsFromAReadOnlyDisk) {
@@ -91,6 +91,7 @@ TEST_F(TranscriptFilesTests, ReadsFromAReadOnlyDisk) {
         test::makeReadOnly(folder.path());
         start();
         ASSERT_TRUE(state().banner);
+        // It says that the transcripts "can only be read, here and as files in" this folder.
         EXPECT_THAT(state().banner->message, HasSubstr("as files in “" + transcripts.string()))
             << "the user must learn that the whole disk is read-only, not only that a file can't be written";
         app->setSelection(SidebarItem{id});
@@ -106,11 +107,11 @@ TEST_F(TranscriptFilesTests, NeverOverwritesAnEditedFile) {
     writeAndShow(id);
     const std::string whole = fileText();
     ASSERT_THAT(whole, HasSubstr("- [00:00:05] Speaker 2: Hi.\n"));
-    const std::string lastLine = "first: \"Hi.\"\n"; // in the list of speakers
+    const std::string lastLine = "first: \"Hi.\"\n"; // what the last speaker said first
 
     enum Result { kept, rewritten }; // the file belongs to the user now, or Lavena writes it again
     const struct {
-        const char* what;
+        const char* difference;
         std::vector<std::pair<std::string, std::string>> changes; ///< each an old text and its replacement
         Result result;
     } cases[] = {
@@ -148,13 +149,13 @@ TEST_F(TranscriptFilesTests, NeverOverwritesAnEditedFile) {
         {"the heading", {{"# Plan", "# Plans"}}, kept},
     };
     for (const auto& each : cases) {
-        SCOPED_TRACE(each.what);
+        SCOPED_TRACE(each.difference);
         std::string changed = whole;
         for (const auto& [old, replacement] : each.changes) changed = replacing(changed, old, replacement);
         ASSERT_EQ(changed == whole, each.changes.empty()) << "every old text must be in the file";
         for (const bool hasRecords : {true, false}) {
             platform::files::write(file(), changed);
-            if (!hasRecords) platform::files::remove(records); // as on another computer
+            if (!hasRecords) platform::files::remove(recordsOfFiles); // as on another computer
             start();
             writeAndShow(id);
             EXPECT_EQ(fileText(), each.result == kept ? changed : whole);
@@ -174,7 +175,7 @@ TEST_F(TranscriptFilesTests, ImportsNamesTypedIntoTheFile) {
     EXPECT_EQ(state().speakers.names, (std::map<int, std::string>{{1, "Anna"}}));
 
     // Names also count in a file to which the user has added notes.
-    editFile("first: \"Hi.\"", "first: \"Hi.\"\nAsk Anna!"); // a note behind the file's last line
+    editFile("first: \"Hi.\"", "first: \"Hi.\"\nAsk Anna!"); // a note at the end
     editFile("Speaker 2 =", "Speaker 2 = Ewa");
     letTimePass(untilEditsAreRead);
     EXPECT_THAT(fileText(), HasSubstr("Ask Anna!"));
@@ -198,7 +199,7 @@ TEST_F(TranscriptFilesTests, IsFoundInAnotherTimeZone) {
     writeAndShow(id);
     const auto original = file();
     app.reset();
-    platform::files::remove(records);
+    platform::files::remove(recordsOfFiles);
     start(); // finds the file by its name, and remembers it
     letTimePass(untilEditsAreRead);
     zone.emplace("America/New_York");
@@ -224,7 +225,7 @@ TEST_F(TranscriptFilesTests, DeletedMeetingIsForgottenEvenIfTheApplicationEndsAt
     app->deleteMeeting(id);
     platform::waitForAllTasks();
     app.reset();
-    EXPECT_EQ(platform::files::read(records), "[]");
+    EXPECT_EQ(platform::files::read(recordsOfFiles), "[]");
 }
 
 TEST_F(TranscriptFilesTests, IsWrittenTenSecondsAfterTheFirstUtterance) {
@@ -260,8 +261,8 @@ TEST_F(TranscriptFilesTests, GrowsWithTheMeetingEvenIfItsFileIsReplacedOrDeleted
     EXPECT_THAT(fileText(), HasSubstr("Utterance 4."));
 }
 
-/// Once the user has edited the file, it is theirs. Lavena writes one of its own, but only after the call: if
-/// some program changed every new file, there would be more and more of them.
+/// Once the user has edited the file, it is theirs, and Lavena writes another one. But it waits until the
+/// call is over, because some program may change each new file, and there would be more and more files.
 TEST_F(TranscriptFilesTests, GetsASecondFileAfterTheMeetingIfTheUserHasEditedTheFirst) {
     start();
     record();
@@ -276,7 +277,7 @@ TEST_F(TranscriptFilesTests, GetsASecondFileAfterTheMeetingIfTheUserHasEditedThe
     EXPECT_EQ(file(), usersFile) << "there is no second file yet";
     stop();
     EXPECT_EQ(platform::files::read(usersFile), edited);
-    EXPECT_THAT(textOfSecondFile(usersFile),
+    EXPECT_THAT(textOfFileOtherThan(usersFile),
                 testing::AllOf(HasSubstr("Utterance 1."), HasSubstr("Utterance 2."), HasSubstr("- End: ")));
 }
 
@@ -314,12 +315,12 @@ TEST_F(TranscriptFilesTests, RestoresTheEndAfterAnEditorSavedAnOldVersion) {
 TEST_F(TranscriptFilesTests, LeavesAColleaguesFileAlone) {
     start();
     record();
-    others->speak();
+    callSound->speak();
     waitForUtterances(1);
     blockFolder(); // the user's file can't be written yet
     letTimePass(untilWritten);
     unblockFolder();
-    others->speak();
+    callSound->speak();
     waitForUtterances(2);
     const auto olgasFile = writeOlgasFile(*state().meeting);
 
@@ -330,7 +331,7 @@ TEST_F(TranscriptFilesTests, LeavesAColleaguesFileAlone) {
     std::filesystem::create_symlink(usersFile, usersFile); // nobody can open a link to itself
     letTimePass(untilWritten);
     platform::files::remove(usersFile);
-    others->speak();
+    callSound->speak();
     waitForUtterances(3);
     letTimePass(untilWritten);
     EXPECT_TRUE(platform::files::exists(usersFile));
@@ -338,7 +339,7 @@ TEST_F(TranscriptFilesTests, LeavesAColleaguesFileAlone) {
     identifiedTurns = {{.start = 0, .end = 2, .speaker = 1}};
     stop();
     EXPECT_EQ(platform::files::read(olgasFile), olgasText);
-    EXPECT_THAT(textOfSecondFile(olgasFile), HasSubstr("Speaker 1: Utterance 1."));
+    EXPECT_THAT(textOfFileOtherThan(olgasFile), HasSubstr("Speaker 1: Utterance 1."));
 }
 
 TEST_F(TranscriptFilesTests, LeavesAColleaguesFileAloneAfterTheNextStart) {
@@ -346,11 +347,12 @@ TEST_F(TranscriptFilesTests, LeavesAColleaguesFileAloneAfterTheNextStart) {
     crashBeforeWriting(id);
     const auto olgasFile = writeOlgasFile(*TranscriptStore(services.databasePath).meeting(id));
     start();
+    // Lavena reads speakers' names from the user's file, but mustn't read the name Ewa in Olga's file.
     EXPECT_THAT(TranscriptStore(services.databasePath).speakerNames(id), IsEmpty());
     app->renameMeeting(id, "Review");
     settle();
     EXPECT_EQ(platform::files::readIfPresent(olgasFile), olgasText);
-    EXPECT_THAT(textOfSecondFile(olgasFile), HasSubstr("Let us begin."));
+    EXPECT_THAT(textOfFileOtherThan(olgasFile), HasSubstr("Let us begin."));
 }
 
 /// When the user wants to see the file, the first utterance is written earlier than usual. The second must
@@ -385,7 +387,7 @@ TEST_F(TranscriptFilesTests, RenamesAnEditedFileWithoutChangingItsText) {
     const auto id = storeMeeting();
     start();
     writeAndShow(id);
-    editFile("Let us begin.", "Let us begin!");
+    editFile("Let us begin.", "Let us begin!"); // unlike a speaker's name, this makes the file the user's
     app->renameMeeting(id, "Budget");
     settle();
     EXPECT_THAT(file().string(), testing::EndsWith(" Budget.md"));
@@ -491,14 +493,14 @@ TEST_F(TranscriptFilesTests, ReportsAFailedWrite) {
 /// The folder is on a USB disk that the user unplugs before the call ends, and takes to another computer.
 TEST_F(TranscriptFilesTests, RetriesFailedWrites) {
     using Step = std::function<void(std::int64_t meeting)>;
-    const auto folderElsewhere = folder / "other-computer";
+    const auto folderOnOtherComputer = folder / "other-computer";
     const Step restart = [&](auto) {
         app.reset();
         platform::waitForAllTasks();
         start();
     };
-    const Step deleteFileElsewhere = [&](auto) {
-        platform::files::remove(platform::files::list(folderElsewhere).front());
+    const Step deleteFileOnOtherComputer = [&](auto) {
+        platform::files::remove(platform::files::list(folderOnOtherComputer).front());
     };
     const Step deleteMeeting = [&](auto id) { app->deleteMeeting(id); };
     const Step renameMeeting = [&](auto id) { app->renameMeeting(id, "Budget"); };
@@ -507,9 +509,9 @@ TEST_F(TranscriptFilesTests, RetriesFailedWrites) {
             [&](LavenaSettings& settings) { settings.transcriptFolder = (folder / "other").string(); });
     };
     const Step makeUnreadable = [&](auto) { // the folder is there, but the file in it can't be opened
-        platform::files::remove(transcripts);
+        unblockFolder();
         platform::files::createFolder(transcripts);
-        const auto file = transcripts / platform::files::list(folderElsewhere).front().filename();
+        const auto file = transcripts / platform::files::list(folderOnOtherComputer).front().filename();
         std::filesystem::create_symlink(file, file);
     };
     const struct {
@@ -527,11 +529,11 @@ TEST_F(TranscriptFilesTests, RetriesFailedWrites) {
          .whileUnplugged = {makeUnreadable}},
         {.what = "the user deletes the begun file",
          .hasFile = true,
-         .whileUnplugged = {deleteFileElsewhere},
+         .whileUnplugged = {deleteFileOnOtherComputer},
          .hasFileInTheEnd = false},
         {.what = "the user deletes the begun file, and Lavena restarts before and after that",
          .hasFile = true,
-         .whileUnplugged = {restart, deleteFileElsewhere},
+         .whileUnplugged = {restart, deleteFileOnOtherComputer},
          .oncePluggedIn = {restart},
          .hasFileInTheEnd = false},
         {.what = "another title", .hasFile = true, .whileUnplugged = {renameMeeting}},
@@ -549,7 +551,7 @@ TEST_F(TranscriptFilesTests, RetriesFailedWrites) {
         sayUtterance(1);
         settle();
         if (each.hasFile) letTimePass(untilWritten);
-        platform::files::move(transcripts, folderElsewhere);
+        platform::files::move(transcripts, folderOnOtherComputer);
         blockFolder();
         microphone->speak();
         stop();
@@ -558,9 +560,9 @@ TEST_F(TranscriptFilesTests, RetriesFailedWrites) {
             step(id);
             settle();
         }
-        letTimePass(untilCompleted); // Lavena tries in vain
+        letTimePass(untilCompleted); // Lavena tries to complete the file, but the disk is still missing
         unblockFolder();
-        platform::files::move(folderElsewhere, transcripts);
+        platform::files::move(folderOnOtherComputer, transcripts);
         for (const auto& step : each.oncePluggedIn) step(id);
         letTimePass(60); // until Lavena tries again
 
@@ -587,7 +589,7 @@ TEST_F(TranscriptFilesTests, WritesDelayedWordsIntoASecondFileIfTheFirstIsEdited
     editFile("Utterance 1.", "Utterance one.");
     acceptUtterances();
     letTimePass(untilCompleted);
-    EXPECT_THAT(textOfSecondFile(usersFile), HasSubstr("Utterance 2."));
+    EXPECT_THAT(textOfFileOtherThan(usersFile), HasSubstr("Utterance 2."));
 }
 
 /// The database still has room in its own files, but nothing else can be written.
@@ -595,12 +597,12 @@ TEST_F(TranscriptFilesTests, WritesTheFileAtTheNextStartAfterAFullDisk) {
     start();
     record();
     sayUtterance(1);
-    std::filesystem::create_symlink("/dev/full", records); // always reports a full disk
+    std::filesystem::create_symlink("/dev/full", recordsOfFiles); // always reports a full disk
     blockFolder();
     stop();
     app.reset();
     platform::waitForAllTasks();
-    platform::files::remove(records);
+    platform::files::remove(recordsOfFiles);
     unblockFolder();
     start();
     EXPECT_THAT(fileText(), HasSubstr("- End: "));
@@ -625,7 +627,7 @@ TEST_F(TranscriptFilesTests, WritesLastMomentChangesAtTheNextStart) {
     };
     start();
     record();
-    others->speak();
+    callSound->speak();
     waitForUtterances(1);
     identifiedTurns = {{.start = 0, .end = 2, .speaker = 1}};
     app->stopMeeting(AppModel::StopReason::manual);
@@ -677,7 +679,7 @@ TEST_F(TranscriptFilesTests, IsFinishedAfterACrash) {
     const std::string edited = replacing(begun, "Utterance 1.", "Utterance one.");
     startAfterCrash(edited);
     EXPECT_EQ(platform::files::read(begunFile), edited);
-    EXPECT_THAT(textOfSecondFile(begunFile), isComplete);
+    EXPECT_THAT(textOfFileOtherThan(begunFile), isComplete);
 }
 
 } // namespace

@@ -52,12 +52,12 @@ protected:
             window->grab().save(QString::fromStdString(*folder + "/" + name + kind + ".png"));
         };
         take("-small");
-        constexpr int windowWidth = 1120, paneWidth = 800, heightOfTheRest = 300; // enough for the whole pane
-        window->resize(windowWidth, area.widget()->heightForWidth(paneWidth) + heightOfTheRest);
+        constexpr int windowWidth = 1120, paneWidth = 800, maxHeightAroundPane = 300;
+        window->resize(windowWidth, area.widget()->heightForWidth(paneWidth) + maxHeightAroundPane);
         take("");
-        Style::useOwnColours(true);
+        Style::useOwnColours(/*dark=*/true);
         take("-dark");
-        Style::useOwnColours(false);
+        Style::useOwnColours(/*dark=*/false);
     }
 
     Gate loadingGate; ///< stays closed until the end, for states in which the speech model isn't ready
@@ -136,7 +136,7 @@ TEST_F(SetupStatesTests, FitInASmallWindow) {
         {"general-offline", SetupPane::general, L::updateCheckFailed,
          [&] {
              recogniser->load = [](const auto&) {};
-             keyring->store({"Lavena", "anthropic-api-key"}, "key");
+             keyring->store({"Lavena", "anthropic-api-key"}, "key"); // completes the setup
          },
          L::checkForUpdates},
         {"recording-off", SetupPane::recording, L::modelReady, [] {}},

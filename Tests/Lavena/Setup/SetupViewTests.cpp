@@ -137,6 +137,7 @@ TEST_F(SetupViewTests, FieldsShowAndStoreTheSettings) {
     open(SetupPane::recording);
     QLocale::setDefault(usual);
     const LavenaSettings before = state().settings;
+    // Widgets are found by their labels. L has those that depend on the user's language, unlike "Model".
     auto *from = named<TimeField>(L::from()), *to = named<TimeField>(L::to());
     EXPECT_EQ(from->text().toStdString(), "08:00");
     EXPECT_EQ(to->text().toStdString(), "23:59");
@@ -188,6 +189,7 @@ TEST_F(SetupViewTests, EachIconHasItsOwnIndicators) {
     updateWindow();
     EXPECT_EQ(state().settings.recordingIndicator, "shape");
     EXPECT_THAT(indicators(), ElementsAre("chosen: " + name(shape, "note"), name(tint, "note")));
+    // The icon "bubble" can't change its shape, so its colour is chosen instead.
     named<IconChoice>(L::menuBarIconName("bubble"))->click();
     updateWindow();
     EXPECT_EQ(state().settings.recordingIndicator, "tint");
@@ -217,7 +219,7 @@ TEST_F(SetupViewTests, StoresWhichLocalProgramTheUserChooses) {
     change([](LavenaSettings& settings) { settings.allowLocalPrograms = true; });
     open(SetupPane::assistant);
     auto* provider = named<Choice>(L::provider());
-    provider->choose("codex"); // how Lavena itself changes what is shown
+    provider->choose("codex"); // as when Lavena, not the user, changes what is shown
     EXPECT_EQ(state().settings.chatEngine, "api") << "only the user's choice is stored";
     emit provider->activated(provider->currentIndex()); // as when the user chooses it
     updateWindow();
@@ -255,7 +257,7 @@ TEST_F(SetupViewTests, AKeyStaysInItsFieldUntilItIsStored) {
     EXPECT_FALSE(button(L::save())->isEnabled());
     press(field, Qt::Key_Return);
     type(field, "key ");
-    raiseOnWayland();
+    raiseOnWayland(); // hides the window for a moment, which mustn't replace the pane
     updateWindow();
     ASSERT_EQ(named<QLineEdit>(L::apiKey()), field) << "a new pane would have lost the key";
     keyring->failure = platform::DesktopError({}, "locked");

@@ -49,7 +49,7 @@ TEST_F(AppDelegateTests, ClosingTheWindowQuitsWithoutATray) {
     EXPECT_TRUE(delegate.isQuitting());
 }
 
-TEST_F(AppDelegateTests, DuringARecordingQuittingIsConfirmedButNotTheEndOfTheSession) {
+TEST_F(AppDelegateTests, DuringARecordingAsksBeforeQuittingButNotAtTheEndOfTheSession) {
     AppDelegate delegate(services);
     delegate.model().prepareModel();
     waitFor([&] { return !delegate.model().isBusy(); });
@@ -66,7 +66,7 @@ TEST_F(AppDelegateTests, DuringARecordingQuittingIsConfirmedButNotTheEndOfTheSes
     const auto endSession = [&] { // like a session manager that waits for no answer
         QEvent end(QEvent::Quit);
         QApplication::sendEvent(qApp, &end);
-        refresh();
+        updateWindowWithoutWaiting();
     };
     EXPECT_FALSE(asksUser(endSession, reject));
     EXPECT_TRUE(delegate.isQuitting());

@@ -54,7 +54,7 @@ TEST_F(QuittingTests, SavesTheWholeRecordingBeforeTheEnd) {
     start();
     record();
     const auto id = state().recording.meeting;
-    others->speak();
+    callSound->speak();
 
     answer = yes;
     whileAsking = [&] { quit(); };
@@ -132,7 +132,7 @@ TEST_F(QuittingTests, EndOfTheSessionOverridesTheUsersAnswer) {
     EXPECT_FALSE(quitting->isRestart()) << "it would start in a session that has ended";
 }
 
-TEST_F(QuittingTests, EndOfTheSessionWaitsForTheRecordingButNotForeverForItsSpeakers) {
+TEST_F(QuittingTests, EndOfTheSessionWaitsForTheRecordingButOnlyBrieflyToIdentifySpeakers) {
     Gate startGate, identificationGate;
     openCallSound = [&] { startGate.wait(); };
     beforeIdentifying = [&] { identificationGate.wait(); };
@@ -143,7 +143,7 @@ TEST_F(QuittingTests, EndOfTheSessionWaitsForTheRecordingButNotForeverForItsSpea
     EXPECT_EQ(state().recording.kind, RecordingState::Case::starting);
     startGate.open();
     waitFor([&] { return state().recording.kind != RecordingState::Case::starting; });
-    others->speak();
+    callSound->speak();
     waitFor([&] { return state().recording.isIdle(); });
     ASSERT_FALSE(state().identifyingSpeakers.empty());
     loop.advance(Quitting::maxIdentifyingSeconds - 1);
@@ -165,7 +165,7 @@ TEST_F(QuittingTests, StartingTheProgramAgainCancelsQuitting) {
     start();
     startCall(zoom);
     letTimePass(10);
-    others->speak();
+    callSound->speak();
     answer = yes;
     quit();
     EXPECT_TRUE(quitting->tryCancel());
@@ -178,18 +178,18 @@ TEST_F(QuittingTests, StartingTheProgramAgainCancelsQuitting) {
 
 /// Once everything is saved, the old instance only identifies the speakers. The new one usually waits for
 /// that, and then opens its window.
-TEST_F(QuittingTests, StartingTheProgramAgainCancelsASlowIdentificationOfSpeakers) {
+TEST_F(QuittingTests, StartingTheProgramAgainCancelsQuittingIfIdentifyingSpeakersTakesLong) {
     Gate identificationGate;
     beforeIdentifying = [&] { identificationGate.wait(); };
     identifiedTurns = {{.start = 0, .end = 2, .speaker = 1}};
     start();
     record();
-    others->speak();
+    callSound->speak();
     answer = yes;
     quit(Quitting::Reason::restart);
     waitFor([&] { return state().recording.isIdle(); });
     EXPECT_FALSE(quitting->tryCancel()) << "the new instance can soon open its window";
-    loop.advance(Quitting::maxIdentifyingSeconds / 2);
+    loop.advance(Quitting::maxIdentifyingSeconds / 2); // over 10 s, the most that a user should wait
     EXPECT_TRUE(quitting->tryCancel()) << "the user has waited too long, and gets the old instance's window";
     loop.advance(Quitting::maxIdentifyingSeconds);
     EXPECT_EQ(timesEnded, 0);

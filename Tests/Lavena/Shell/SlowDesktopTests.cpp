@@ -115,7 +115,7 @@ TEST_F(SlowDesktopTests, TranscribesACallAnswersAQuestionAndKeepsTheTranscript) 
 /// Some desktops remove the display at the end of a session. On KDE, the display server may also have
 /// crashed. A new one then follows, so Lavena starts again.
 TEST_F(SlowDesktopTests, KeepsTheTranscriptWhenTheDisplayIsLost) {
-    // The worst of two desktops: GNOME's GTK ends a program that has lost its display. KDE sets the variable
+    // Combines two desktops: GNOME's GTK ends a program that has lost its display, and KDE sets the variable
     // that makes Lavena start again.
     lavena.environment["XDG_CURRENT_DESKTOP"] = "GNOME";
     lavena.environment["QT_WAYLAND_RECONNECT"] = "1";
@@ -132,14 +132,15 @@ TEST_F(SlowDesktopTests, KeepsTheTranscriptWhenTheDisplayIsLost) {
         << "Lavena must have started again, which fails without a new display";
 
     lavena::TranscriptStore store(lavena.data / "lavena.sqlite");
-    const auto meeting = store.meetings(1).at(0);
+    const auto meeting = store.meetings(/*limit=*/1).at(0);
     EXPECT_TRUE(meeting.endedAt);
     std::string said;
     for (const auto& segment : store.segments(meeting.id)) said += segment.text + " ";
     EXPECT_THAT(said, HasSubstr("Please call Peter")); // the last words before the loss
 }
 
-/// If Lavena started again now, it would come back on its own when the user logs in the next time.
+/// The user quits, and then the session ends. If Lavena started again, the next display that it found would
+/// be that of another session, where it would appear unasked.
 TEST_F(SlowDesktopTests, DoesNotRestartIfTheDisplayIsLostWhileQuitting) {
     lavena.environment["QT_WAYLAND_RECONNECT"] = "1"; // usually makes Lavena start again
     const auto microphone = sound.plugInMicrophone("desk", 16'000);
@@ -159,7 +160,8 @@ TEST_F(SlowDesktopTests, DoesNotRestartIfTheDisplayIsLostWhileQuitting) {
     EXPECT_THAT(errors(*program), testing::Not(HasSubstr("Lavena needs a display.")));
 }
 
-/// If the user cancels the logout, Lavena mustn't quit any more, and so needs no answer.
+/// At a logout, Lavena asks whether to stop the recording. If the user cancels the logout, the recording goes
+/// on, and the question must disappear.
 TEST_F(SlowDesktopTests, CancelledLogoutClosesTheQuestion) {
     test::PrivateSessionManager manager;
     const auto microphone = sound.plugInMicrophone("desk", 16'000);

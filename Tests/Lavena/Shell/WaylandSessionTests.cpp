@@ -106,7 +106,7 @@ TEST_F(WaylandSessionTests, AgreesToEndOnceTheLastWordsAreTranscribed) {
     QObject::connect(&timer, &QTimer::timeout, [&] {
         if (!delegate->isQuitting()) return;
         timer.stop();
-        manager.send("any word"); // is only logged; any reply until now would be in the log before it
+        manager.send("any word"); // marks this moment in the log, before which Lavena mustn't have agreed
         EXPECT_THAT(newLogLines(3), ElementsAre("manager: end", "Lavena asks the user", "manager: any word"));
         recognitionGate.open();
     });
@@ -120,7 +120,7 @@ TEST_F(WaylandSessionTests, AgreesToEndOnceTheLastWordsAreTranscribed) {
 TEST_F(WaylandSessionTests, NeedsNoAnswerOnceEverythingIsSaved) {
     launchAndRecord();
     manager.send("end");
-    // Instead of an answer, the call ends. That closes the question.
+    // The user doesn't answer. Then the recorded call ends, which closes the question.
     const auto endCall = [&](QDialog&) { delegate->model().stopMeeting(AppModel::StopReason::callEnded); };
     EXPECT_TRUE(asksUser(runUntilItQuits, endCall));
     EXPECT_THAT(newLogLines(4), ElementsAre("manager: end", "Lavena asks the user", "Lavena agrees to end",
@@ -160,7 +160,7 @@ TEST_F(WaylandSessionTests, GoesOnRecordingIfTheManagerExitsBeforeTheAnswer) {
 
 TEST_F(WaylandSessionTests, SystemEndsARecordingWithoutAsking) {
     launchAndRecord();
-    manager.send("die");
+    manager.send("die"); // an order, while "end" asks whether Lavena agrees
     EXPECT_FALSE(asksUser(runUntilItQuits, reject));
     EXPECT_TRUE(delegate->model().state().isAllSaved());
 }

@@ -47,7 +47,7 @@ protected:
     std::int64_t meeting = 0;
 };
 
-TEST_F(ChatViewTests, QuestionStaysInItsFieldUntilThereIsAKey) {
+TEST_F(ChatViewTests, QuestionStaysInItsFieldUntilThereIsAnAPIKey) {
     openChat();
     EXPECT_THAT(rows(), ElementsAre(L::chatEmpty()));
     EXPECT_FALSE(canSend());
@@ -72,7 +72,7 @@ TEST_F(ChatViewTests, ShowsAnAnswerWhileItArrivesAndCanStopIt) {
     button(L::send())->click();
     EXPECT_EQ(field().text(), "");
     EXPECT_EQ(window->focusWidget(), &field());
-    refresh();
+    updateWindowWithoutWaiting();
     const auto* thinking =
         find<QLabel>([](QLabel& label) { return label.text().toStdString() == L::thinking(); });
     ASSERT_TRUE(thinking); // shown until the answer begins
@@ -81,7 +81,7 @@ TEST_F(ChatViewTests, ShowsAnAnswerWhileItArrivesAndCanStopIt) {
         loop.advance(0.08); // until the next piece of the answer is shown
         return !app->currentChat()->items.back().text.empty();
     });
-    refresh();
+    updateWindowWithoutWaiting();
     EXPECT_EQ(rows().back(), "Claude: On **Fri");
     EXPECT_FALSE(quickAction()->isEnabled());
     EXPECT_FALSE(button(L::send()));

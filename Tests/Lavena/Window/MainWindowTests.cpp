@@ -82,7 +82,7 @@ TEST_F(MainWindowTests, BannerOffersNothingToStopWhileTheRecordingIsTranscribed)
     app->setSelection(SidebarItem::setup());
     app->stopMeeting(AppModel::StopReason::manual);
     waitFor([&] { return state().backlog.at(recorded) == 2; });
-    refresh();
+    updateWindowWithoutWaiting();
     ASSERT_TRUE(find<RecordingBanner>());
     EXPECT_TRUE(find<QLabel>([](QLabel& label) {
         return label.text().toStdString().ends_with(" · " + L::backlog(2));
@@ -238,7 +238,7 @@ TEST_F(MainWindowTests, WideFontsFitInASmallWindow) {
                 L::shortDate(state().meeting->startedAt) + " · " + L::segmentsCount(1000);
             const int captionWidth =
                 QFontMetrics(Style::caption()).horizontalAdvance(QString::fromStdString(caption));
-            const int margins = Style::step(7); // on both sides of a meeting's caption
+            const int margins = Style::layoutUnits(7); // on both sides of a meeting's caption together
             EXPECT_GT(find<Sidebar>()->viewport()->width(), captionWidth + margins);
         }
     QApplication::setFont(usualFont);
@@ -292,7 +292,7 @@ TEST_F(MainWindowTests, SecondClickOnStopStartsNothing) {
     const QPoint place = stop->mapTo(window.get(), stop->rect().center());
     EXPECT_EQ(window->childAt(place), stop);
     stop->click();
-    refresh();
+    updateWindowWithoutWaiting();
     EXPECT_TRUE(button(L::startMeeting()));
     EXPECT_FALSE(dynamic_cast<QAbstractButton*>(window->childAt(place))) << "no button may be in its place";
     recognitionGate.open();
@@ -389,7 +389,7 @@ TEST_F(MainWindowTests, OnboardingStaysUntilItIsAnswered) {
         window.reset();
         app.reset();
         platform::files::remove(folder / "data/settings.json");
-        if (each.hasSettings) change([](LavenaSettings&) {});
+        if (each.hasSettings) change([](LavenaSettings&) {}); // creates the file, with the defaults
         open();
         auto* questions = find<Onboarding>();
         ASSERT_TRUE(questions);

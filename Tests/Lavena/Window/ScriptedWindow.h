@@ -54,7 +54,7 @@ protected:
         for (int i = 0; i < 3; ++i) QApplication::processEvents(); // some events lead to others
     }
     /// Shows the application's present state, without waiting for work in the background.
-    void refresh() {
+    void updateWindowWithoutWaiting() {
         loop.runDue();
         QApplication::processEvents();
     }

@@ -22,7 +22,7 @@ protected:
     bool offersJump() const { return button(L::jumpToLatest()); }
     void speak() {
         const std::size_t before = state().segments.size();
-        others->speak();
+        callSound->speak();
         waitFor([&] { return state().segments.size() > before; });
         updateWindow();
     }
@@ -116,18 +116,18 @@ TEST_F(TranscriptViewTests, StatusLineShowsTheProgress) {
     record();
     updateWindow();
     EXPECT_EQ(status(), "Transcribing|00:00:00");
-    others->speak();
-    others->speak();
+    callSound->speak();
+    callSound->speak();
     waitFor([this] { return state().backlog.at(state().recording.meeting) == 2; });
     updateWindow();
     EXPECT_EQ(status(), "Transcribing|00:00:00|" + L::backlog(2));
 
     app->stopMeeting(AppModel::StopReason::manual);
-    refresh();
+    updateWindowWithoutWaiting();
     EXPECT_EQ(status(), L::stopping() + "|" + L::backlog(2));
     recognitionGate.open();
     waitFor([this] { return !state().identifyingSpeakers.empty(); });
-    refresh();
+    updateWindowWithoutWaiting();
     EXPECT_EQ(status(), L::identifyingSpeakers());
     identificationGate.open();
     updateWindow();

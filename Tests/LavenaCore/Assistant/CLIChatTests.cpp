@@ -50,7 +50,7 @@ protected:
 };
 
 TEST_F(CLIChatTests, AnswersThroughEachProgram) {
-    // Each stand-in answers only if it was given what it needs.
+    // Each stand-in answers only if it was given what it needs. Claude Code first gets 12 fixed arguments.
     const std::string claudeChecks =
         "[ \"${13} ${14} ${15} ${16}\" = '--system-prompt rules --model m' ] || exit 1\n"
         "[ \"$(cat)\" = '<użytkownik>\nCo $(ustalono) z a@b.pl?\n</użytkownik>' ] || exit 2\n";
@@ -61,7 +61,8 @@ TEST_F(CLIChatTests, AnswersThroughEachProgram) {
         cat | head -n 1 | grep -q '^<zasady>$' || exit 1
         echo '{"type":"item.completed","item":{"type":"agent_message","text":"Nic."}}')"),
               "Nic.");
-    // Gemini CLI would take the text after a plain "@" for a file name.
+    // Gemini CLI may only use the tools that its settings list as "core". It would take the text after a
+    // plain "@" for a file name.
     EXPECT_EQ(ask(ChatEngine::gemini, R"(
         [ "$GEMINI_CLI_TRUST_WORKSPACE" = true ] && grep -q core .gemini/settings.json || exit 1
         grep -qF 'z a\@b.pl?' || exit 2
@@ -72,7 +73,7 @@ TEST_F(CLIChatTests, AnswersThroughEachProgram) {
 
 TEST_F(CLIChatTests, CodexRunsWithoutTheUsersServers) {
     const test::ScopedEnvironment home("CODEX_HOME", folder.path().native());
-    // The servers a, b, d, f and h.i, written in different ways, among lines that only look alike.
+    // The servers a, b, d, f and h.i, written in different ways, among lines that only look like servers.
     platform::files::write(folder / "config.toml", R"toml(mcp_servers.a.command = "a" # "
 notify = ["x", "y=1"]
 mcp_servers = { b = { args = ["1", "2"], env = { c = "3" } }, 'd' = { url = "e" } }
@@ -102,7 +103,8 @@ TEST_F(CLIChatTests, DeletesConversationsStoredByGemini) {
     const test::ScopedEnvironment home("HOME", folder.path().native());
     const test::ScopedEnvironment place("XDG_RUNTIME_DIR", folder.path().native());
     const auto stored = folder / ".gemini/tmp";
-    // Lavena runs the programs in folders with such names. None of the work folders below exists any more.
+    // Lavena runs each program in a folder with a name like "lavena-chat-1". None of the work folders below
+    // exists any more.
     const std::string lavenasFolder = (folder / "lavena-chat-").native();
     const struct {
         const char* name;
@@ -170,8 +172,8 @@ TEST_F(CLIChatTests, StopsCodexIfItsServiceIsUnreachable) {
                          platform::HttpError);
         EXPECT_EQ(ask(ChatEngine::codex, reports("2/5 (unexpected status 503)") + answers), "a");
     });
-    // If there is a network, Codex is stopped after its last try. But it may go on if there is also a proxy,
-    // which may know the address.
+    // With a network, unlike above, Codex is only stopped after its last try. But if there is also a proxy,
+    // which may know the address, Lavena waits for the answer.
     const std::string lastTry = reports("5/5 (failed to lookup address)") + answers;
     EXPECT_THROW(ask(ChatEngine::codex, lastTry), platform::HttpError);
     const test::ScopedEnvironment proxy("HTTPS_PROXY", "http://proxy:1");
@@ -183,7 +185,7 @@ TEST_F(CLIChatTests, StopsCodexIfItsServiceIsUnreachable) {
 TEST_F(CLIChatTests, EndlessOutputDoesNotFillTheMemory) {
     const char* const endlessLines = "yes $(printf '%01000d' 0)";
     const char* const lineWithoutEnd = "tr '\\0' a < /dev/zero";
-    EXPECT_THROW(ask(ChatEngine::gemini, endlessLines), LineTooLong);
+    EXPECT_THROW(ask(ChatEngine::gemini, endlessLines), LineTooLong); // its lines form one document
     EXPECT_THROW(ask(ChatEngine::claudeCode, lineWithoutEnd), LineTooLong);
 }
 

@@ -13,23 +13,26 @@ namespace {
 
 const std::string usualPath = "/opt/homebrew/bin:/usr/local/bin:/usr/bin:/bin:/usr/sbin:/sbin";
 
-std::string pathOfShell(std::string_view script) {
+/// Returns the PATH that is read from a login shell. The script stands in for the shell.
+std::string searchPathFromShell(std::string_view script) {
     const TemporaryFolder folder;
     const ScopedEnvironment shell("SHELL", test::program(folder / "shell", script).native());
     return CLILocator::readShellPath();
 }
 
 TEST(CLILocatorTests, ReadsTheSearchPathFromTheLoginShell) {
-    EXPECT_EQ(pathOfShell(R"(PATH=/from/profile; [ "$1" = -lc ] && eval "$2")"),
+    // Like a shell that reads the user's profile, and then runs the command after "-lc".
+    EXPECT_EQ(searchPathFromShell(R"(PATH=/from/profile; [ "$1" = -lc ] && eval "$2")"),
               "/from/profile:" + usualPath);
     const std::string much(200'000, 'x'); // more than a pipe holds
-    EXPECT_EQ(pathOfShell("head -c 200000 /dev/zero | tr '\\0' x"), much + ":" + usualPath);
-    // The profile may print something before the path, clear the screen, or say goodbye after the path.
-    EXPECT_EQ(pathOfShell("echo Now using node v20; printf /node:/bin"), "/node:/bin:" + usualPath);
-    EXPECT_EQ(pathOfShell(R"(printf '\033[H\033[2J'; printf /node:/bin)"), "/node:/bin:" + usualPath);
-    EXPECT_THAT(pathOfShell("printf /node:/bin; echo Good; echo bye"), testing::StartsWith("/node:"));
-    EXPECT_EQ(pathOfShell("exit 0"), usualPath);
-    EXPECT_EQ(pathOfShell("printf '\\377'"), usualPath) << "invalid UTF-8";
+    EXPECT_EQ(searchPathFromShell("head -c 200000 /dev/zero | tr '\\0' x"), much + ":" + usualPath);
+    // The profile may print something before the path or clear the screen. What follows the path spoils only
+    // its last folder.
+    EXPECT_EQ(searchPathFromShell("echo Now using node v20; printf /node:/bin"), "/node:/bin:" + usualPath);
+    EXPECT_EQ(searchPathFromShell(R"(printf '\033[H\033[2J'; printf /node:/bin)"), "/node:/bin:" + usualPath);
+    EXPECT_THAT(searchPathFromShell("printf /node:/bin; echo Good; echo bye"), testing::StartsWith("/node:"));
+    EXPECT_EQ(searchPathFromShell("exit 0"), usualPath);
+    EXPECT_EQ(searchPathFromShell("printf '\\377'"), usualPath) << "invalid UTF-8";
     const ScopedEnvironment shell("SHELL", "/missing");
     EXPECT_EQ(CLILocator::readShellPath(), usualPath);
 }
@@ -37,12 +40,12 @@ TEST(CLILocatorTests, ReadsTheSearchPathFromTheLoginShell) {
 TEST(CLILocatorTests, IgnoresBackgroundProcessesOfTheProfile) {
     const TemporaryFolder folder;
     const std::string note = (folder / "pid").native();
-    EXPECT_EQ(pathOfShell("sleep 1000 & echo $! > " + note + "; printf /a"), "/a:" + usualPath);
+    EXPECT_EQ(searchPathFromShell("sleep 1000 & echo $! > " + note + "; printf /a"), "/a:" + usualPath);
     std::system(("kill $(cat " + note + ")").c_str());
 }
 
 TEST(CLILocatorTests, StopsAShellThatHangs) {
-    EXPECT_EQ(pathOfShell("printf /a; exec sleep 1000"), usualPath);
+    EXPECT_EQ(searchPathFromShell("printf /a; exec sleep 1000"), usualPath);
 }
 
 TEST(CLILocatorTests, FindsTheFirstProgramThatCanRun) {

@@ -27,6 +27,7 @@ std::string read(ChatEngine engine, std::initializer_list<const char*> lines) {
 
 TEST(CLIOutputParserTests, ReadsClaudeCode) {
     const auto claude = ChatEngine::claudeCode;
+    // For each line, and for the end: "-" nothing, "+a" a piece, "=a" the whole answer, "!a" an error.
     EXPECT_EQ(read(claude, {"{oops", "7", R"({"type":"system"})", DELTA("content_block_delta", "a"),
                             DELTA("content_block_stop", "x"), DELTA("content_block_delta", "b") "\r",
                             R"({"type":"result","result":"other"})"}),
@@ -43,18 +44,21 @@ TEST(CLIOutputParserTests, ReadsClaudeCode) {
 TEST(CLIOutputParserTests, ReplacesAnAnswerThatClaudeCodeStartsAgain) {
     const auto claude = ChatEngine::claudeCode;
     const char* const start = R"({"type":"stream_event","event":{"type":"message_start"}})";
-    const char* const end = R"({"type":"stream_event","event":{"type":"message_delta"}})"; // only comes last
+    const char* const end = R"({"type":"stream_event","event":{"type":"message_delta"}})";
     const char* const half = DELTA("content_block_delta", "a");
     const char* const whole = DELTA("content_block_delta", "ab");
     const char* const result = R"({"type":"result","result":"ab"})";
+    // For each line, and for the end: "-" nothing, "+a" a piece, "=a" the whole answer, "!a" an error.
     EXPECT_EQ(read(claude, {start, half, start, whole, end, result}), "- +a - +ab - - - text:ab error:none");
     EXPECT_EQ(read(claude, {start, half, result}), "- +a =ab - text:ab error:none");
     EXPECT_EQ(read(claude, {start, half, R"({"type":"result","subtype":"s"})"}), "- +a !s - text:a error:s");
+    // An answer that has reached its end isn't replaced, but continued.
     EXPECT_EQ(read(claude, {start, half, end, start, whole, end, result}),
               "- +a - - +ab - - - text:aab error:none");
 }
 
 TEST(CLIOutputParserTests, ReadsCodex) {
+    // For each line, and for the end: "-" nothing, "+a" a piece, "=a" the whole answer, "!a" an error.
     EXPECT_EQ(
         read(ChatEngine::codex, {R"({"type":"item.completed","item":{"type":"agent_message","text":"a"}})",
                                  R"({"type":"item.completed","item":{"type":"reasoning","text":"x"}})",

@@ -17,6 +17,7 @@ TEST(CLIProgramTests, EachHasItsOwnArguments) {
                             "--setting-sources", "", "--no-session-persistence", "--system-prompt", "rules",
                             "--permission-mode", "default"));
     const auto withModel = cliProgram(ChatEngine::claudeCode, "\u00a0opus ", "rules").arguments;
+    // The first 13 arguments, up to "--system-prompt", are the same as above.
     EXPECT_THAT(std::vector(withModel.begin() + 13, withModel.begin() + 16),
                 ElementsAre("rules", "--model", "opus"));
 
@@ -47,8 +48,8 @@ TEST(CLIProgramTests, PassesOnTheAccountFromClaudeCodesSettings) {
     EXPECT_EQ(program.environment["ANTHROPIC_BASE_URL"], "https://a");
     EXPECT_EQ(program.environment["CLAUDE_CODE_USE_BEDROCK"], "1");
     EXPECT_EQ(program.environment["CLAUDE_CODE_ENABLE_TELEMETRY"], "0");
-    EXPECT_EQ(program.files[program.arguments.back()],
-              R"({"apiKeyHelper":"key","awsCredentialExport":"keys"})");
+    const std::string settingsFile = program.arguments.back();
+    EXPECT_EQ(program.files[settingsFile], R"({"apiKeyHelper":"key","awsCredentialExport":"keys"})");
 }
 
 TEST(CLIProgramTests, OmitsAKeyThatTheUserHasRejected) {

@@ -14,6 +14,7 @@ TEST(CLIRunErrorTests, ExtractsTheReasonFromTheOutput) {
         {"Error: Not logged in. Run `tool login`.\n\nStack backtrace:\n   0: <unknown>\n   1: <unknown>\n"
          "   2: <unknown>",
          "Error: Not logged in. Run `tool login`."},
+        // The reason has at most three lines.
         {"Error loading config.toml:\n/home/a/config.toml:1:5: extra `=`\n  |\n1 | x = = 3\n  |     ^",
          "Error loading config.toml:\n/home/a/config.toml:1:5: extra `=`\n  |"},
         {"node:internal/loader:9\n  throw err;\n  ^\n\nTypeError: x is no function\n    at f "

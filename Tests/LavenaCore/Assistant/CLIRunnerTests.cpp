@@ -43,7 +43,8 @@ TEST_F(CLIRunnerTests, DeliversEveryLine) {
     EXPECT_THAT(run("cat", "zażółć\n\ngęślą\n"), ElementsAre("zażółć", "", "gęślą"));
 }
 
-TEST_F(CLIRunnerTests, RunsInAnEmptyFolderWithTheGivenPath) {
+TEST_F(CLIRunnerTests, RunsInAnEmptyFolderWithTheGivenSearchPath) {
+    // TearDown() checks that the file "left-behind" is deleted.
     const auto lines = run("ls -A; echo \"$PATH $NO_COLOR\"; pwd; echo \"$TMPDIR\"; touch left-behind");
     ASSERT_EQ(lines.size(), 3u);
     EXPECT_EQ(lines[0], "/usr/bin:/bin 1");
@@ -52,8 +53,7 @@ TEST_F(CLIRunnerTests, RunsInAnEmptyFolderWithTheGivenPath) {
 }
 
 TEST_F(CLIRunnerTests, ReportsHowTheProgramFailed) {
-    // Far more than the pipes hold, in both directions, and none of it is read.
-    const std::string input(1'000'000, 'x');
+    const std::string input(1'000'000, 'x'); // more than a pipe holds, and the programs don't read it
     EXPECT_THAT(run("exit 0", input), ElementsAre());
     EXPECT_THAT(run("echo warning >&2"), ElementsAre());
     EXPECT_EQ(failure("exit 1", input), CLIRunError::failed(1, ""));

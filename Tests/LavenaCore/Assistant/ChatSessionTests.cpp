@@ -30,7 +30,7 @@ const std::string chunk = "<transkrypcja od=\"00:00:10\" do=\"00:00:40\">\n"
 
 TEST(ChatSessionTests, SendsUtterancesUntilAQuestionIsAnswered) {
     ChatSession session(1);
-    const auto sent = session.beginTurn("Co słychać?", segments, 65.9);
+    const auto sent = session.beginTurn("Co słychać?", segments, /*meetingElapsedSeconds=*/65.9);
     ASSERT_EQ(sent.size(), 1u);
     EXPECT_EQ(*sent[0].findText("role"), "user");
     EXPECT_THAT(textsOf(sent[0]), testing::ElementsAre(chunk, "Czas spotkania: 00:01:05\n\nCo słychać?"));
@@ -54,7 +54,7 @@ TEST(ChatSessionTests, AnswerWithoutTextRollsBackTheTurn) {
     const auto thinking = JSONValue::object({{"type", "thinking"}, {"thinking", "Hm"}});
     for (const JSONValue::Array& content : {JSONValue::Array(), {textBlock(" \n")}, {thinking}}) {
         ChatSession session(1);
-        session.beginTurn("?", segments, 0);
+        session.beginTurn("?", segments, /*meetingElapsedSeconds=*/0);
         EXPECT_FALSE(session.commit(content));
         EXPECT_FALSE(session.hasPendingTurn());
         EXPECT_TRUE(session.messages().empty());
@@ -66,7 +66,7 @@ TEST(ChatSessionTests, RolesAlternateWhateverTheCallerDoes) {
     ChatSession session(1);
     session.rollback();
     EXPECT_FALSE(session.commit({textBlock("answer to nothing")}));
-    session.beginTurn("never ended", segments, 0);
+    session.beginTurn("never ended", segments, /*meetingElapsedSeconds=*/0);
     EXPECT_EQ(session.beginTurn("?", segments, 0).size(), 1u);
     EXPECT_EQ(session.lastSentSegmentId(), 6);
 }

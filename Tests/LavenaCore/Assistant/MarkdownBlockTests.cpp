@@ -54,6 +54,7 @@ TEST(MarkdownBlockTests, SplitsAnAnswerIntoBlocks) {
         {"a\n- b  \n* c\n+ d\n• e", "p(a) li0:•(b  ) li0:•(c) li0:•(d) li0:•(e)"},
         {"    1) a\n\t* b\n   12. c\n1234. d\n٣. e\n1.f",
          "li2:1.(a) li2:•(b) li1:12.(c) p(1234. d) li0:٣.(e) p(1.f)"},
+        // Before each row of a table stands the number of its cells.
         {"|a|b|\n|:--|--:|\n| c | |\n|\n| |\n||d\ne", "table(2:a;b/2:c;/0:/1:/2:;d) p(e)"},
         {"a\n|b|\n|---|", "p(a) table(1:b)"},
         {"a\n``` c++\n\tx\n  | y\n\n ```` end\nb", "p(a) code(\tx\n  | y\n) p(b)"},

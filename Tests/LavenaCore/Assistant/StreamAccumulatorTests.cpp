@@ -80,7 +80,7 @@ TEST(StreamAccumulatorTests, ThrowsErrorEvents) {
     EXPECT_EQ(failure(R"({"type":"error"})"), ClaudeError::stream("error", ""));
 }
 
-TEST(StreamAccumulatorTests, SendsBackOnlyTextFromBeforeAModelChange) {
+TEST(StreamAccumulatorTests, FromBeforeAModelChangeOnlyTextIsSentBack) {
     // t: text, k: thinking, f: fallback (the mark of a model change), x: a block without a type
     const std::map<char, const char*> types{{'t', "text"}, {'k', "thinking"}, {'f', "fallback"}};
     const auto blocks = [&types](std::string_view kinds) {
@@ -106,7 +106,7 @@ TEST(ClaudeRequestTests, WritesTheBodyAsTheServiceExpectsIt) {
               R"("stream":true,"system":[{"cache_control":{"type":"ephemeral"},"text":"S","type":"text"}]})");
     config.serverFallbacks = false;
     EXPECT_THAT(body(), testing::Not(testing::HasSubstr("fallbacks")));
-    EXPECT_EQ(ClaudeRequest::headers(config, "k").size(), 3u);
+    EXPECT_EQ(ClaudeRequest::headers(config, "k").size(), 3u) << "without the one that allows fallbacks";
 }
 
 } // namespace

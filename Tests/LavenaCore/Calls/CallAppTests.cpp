@@ -46,10 +46,10 @@ TEST(CallAppTests, DiscoversAppsSeenInTwoPollsInARow) {
     CallAppDiscovery discovery;
     const std::vector<AudioClientActivity> all{talk,
                                                notes,
-                                               app("us.zoom.xos", "Zoom"),
+                                               app("us.zoom.xos", "Zoom"), // already in Lavena's own list
                                                app("org.example.Known", "Known"),
                                                app("org.example.Player", "Player", /*records=*/false),
-                                               app("org.example.Talk", "Talk again")};
+                                               app("org.example.Talk", "Talk again")}; // the last name counts
     const std::set<std::string> known{"org.example.Known"};
     EXPECT_THAT(discovery.update(all, known), IsEmpty());
     EXPECT_THAT(discovery.update(all, known),

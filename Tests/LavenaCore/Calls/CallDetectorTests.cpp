@@ -15,9 +15,9 @@ AudioClientActivity process(int pid, Activity activity, std::string bundleID = "
 
 class CallDetectorTests : public testing::Test {
 protected:
-    /// Updates the detector every two seconds, as the application does, up to the second `last`.
-    void pollUntil(double last, const std::vector<AudioClientActivity>& activities) {
-        for (; now <= last; now += 2)
+    /// Updates the detector every two seconds, as the application does, up to the time `end`.
+    void pollUntil(double end, const std::vector<AudioClientActivity>& activities) {
+        for (; now <= end; now += 2)
             if (const auto event =
                     detector.update(activities, {"zoom", "teams", "browser", "org.example.Talk"}, now))
                 events += (event->kind == Kind::started ? "+" : "-") + event->appId + "@" +
@@ -35,7 +35,7 @@ TEST_F(CallDetectorTests, CallLastsWhileItsProcessPlaysSound) {
     pollUntil(16, {process(1, plays), process(2, plays)});
     EXPECT_EQ(detector.activeCall(), "zoom");
     pollUntil(40, {process(2, plays)}); // has never used the microphone, so it doesn't belong to the call
-    EXPECT_EQ(events, "+zoom@4 -zoom@26 ");
+    EXPECT_EQ(events, "+zoom@4 -zoom@26 ") << "each at the first update after its delay";
     EXPECT_EQ(detector.activeCall(), std::nullopt);
 }
 
@@ -43,7 +43,7 @@ TEST_F(CallDetectorTests, FilmInABrowserDoesNotContinueTheCall) {
     const std::string browser = "com.google.Chrome";
     pollUntil(10, {process(1, recordsAndPlays, browser)});
     pollUntil(20, {process(1, plays, browser)});
-    pollUntil(22, {}); // a single silent poll: the page has muted the user
+    pollUntil(22, {}); // a single silent poll, as when a page releases a muted user's microphone
     pollUntil(40, {process(1, plays, browser)});
     now += 20; // the sound server was slow to answer
     pollUntil(70, {process(1, plays, browser)});
@@ -78,6 +78,7 @@ TEST_F(CallDetectorTests, TheApplicationThatWaitedLongestWins) {
 
     detector = CallDetector(startDelay, endDelay);
     pollUntil(10, {process(1, records), teams});
+    // The applications' ids are "teams" and "zoom".
     EXPECT_EQ(events, "+zoom@4 +teams@10 ") << "in a tie, the first by id wins";
 }
 
@@ -87,7 +88,8 @@ TEST_F(CallDetectorTests, OnlyChosenApplicationsCount) {
     EXPECT_EQ(events, "");
     talk.appBundleID = "org.example.Talk";
     pollUntil(16, {talk});
-    // Without a process id, a process is identified by its name.
+    // Without a process id, a process is identified by its name. So this one still belongs to the call, which
+    // lasts while it plays sound.
     talk.pid = std::nullopt;
     pollUntil(22, {talk});
     talk.input = false;

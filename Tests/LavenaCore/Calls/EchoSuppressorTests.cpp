@@ -24,11 +24,11 @@ TEST(EchoSuppressorTests, ContainmentCountsFoldedWords) {
     } cases[] = {
         {"we need the report by Friday", "so we need the full report by friday please", 1},
         {"one two three four five", "three, two: one!", 0.6},
-        {"tak tak tak nie", "Tak.", 0.75},
+        {"tak tak tak nie", "Tak.", 0.75}, // a repeated word counts each time
         {"Dziękuję bardzo", "dziekuje BARDZO", 1},
         {"okay", "Okay.", 1},
         {"okay", "ok", 0},
-        {"okay then", "okay", 0},
+        {"okay then", "okay", 0}, // in a text of only two words, a single common one proves nothing
         {"…", "…", 0},
     };
     for (const auto& [text, other, share] : cases)
@@ -40,7 +40,7 @@ TEST(EchoSuppressorTests, DropsAnEchoWhicheverSideIsRecognisedFirst) {
     const auto original = others(9.8, 12.1, "so we need the full report by friday please");
 
     EchoSuppressor echoFirst;
-    EXPECT_THAT(echoFirst.submit(echo, 13), IsEmpty());
+    EXPECT_THAT(echoFirst.submit(echo, /*now=*/13), IsEmpty());
     EXPECT_THAT(echoFirst.submit(original, 14), ElementsAre(original));
     EXPECT_EQ(echoFirst.suppressedCount(), 1);
     EXPECT_THAT(echoFirst.release(16), IsEmpty());
@@ -53,7 +53,7 @@ TEST(EchoSuppressorTests, DropsAnEchoWhicheverSideIsRecognisedFirst) {
 }
 
 TEST(EchoSuppressorTests, KeepsWhatIsSaidBetweenTheOthersSentences) {
-    // Only part of this long speech reaches the microphone.
+    // The user may repeat up to 40 % of the words of this long speech by chance. More count as an echo.
     const char* const speech =
         "We look at the budget first. Then Anna, who sits far away, says yes, but not before "
         "Tuesday. Marek has the list.";
@@ -80,7 +80,7 @@ TEST(EchoSuppressorTests, KeepsWhatIsSaidBetweenTheOthersSentences) {
         for (const bool isEchoFirst : {true, false}) {
             EchoSuppressor suppressor;
             const auto original = others(1, 5, othersSaid), echo = me(1, 6, heard);
-            suppressor.submit(isEchoFirst ? echo : original, 6);
+            suppressor.submit(isEchoFirst ? echo : original, /*now=*/6);
             suppressor.submit(isEchoFirst ? original : echo, 6);
             std::vector<std::string> texts;
             for (const auto& part : suppressor.flush()) texts.push_back(part.text);
@@ -104,7 +104,7 @@ TEST(EchoSuppressorTests, KeepsWhatIsSaidBetweenTheOthersSentences) {
     const auto answer = me(12.3, 15, "Right. I'll tell Anna.");
     TranscribedUtterance question = others(9.8, 12.7, "We meet on Friday, right?");
     question.words = {{" We meet on Friday,", 10, 11.6}, {" right?", 11.6, 12}};
-    suppressor.submit(question, 13);
+    suppressor.submit(question, /*now=*/13);
     suppressor.submit(answer, 15);
     EXPECT_THAT(suppressor.flush(), ElementsAre(answer));
 
@@ -121,15 +121,15 @@ TEST(EchoSuppressorTests, KeepsWhatIsSaidBetweenTheOthersSentences) {
     // words.
     suppressor.submit(
         {Speaker::others, 10.8, 13.2, "用Word。", {{"用", 11, 11.3}, {"W", 11.3, 11.5}, {"ord。", 11.5, 12}}},
-        14);
+        /*now=*/14);
     suppressor.submit(
         {Speaker::others, 20.8, 23, "PDF也好。", {{"PDF", 21, 21.6}, {"也", 21.6, 21.8}, {"好。", 21.8, 22}}},
-        23);
+        /*now=*/23);
     TranscribedUtterance heard = me(10.9, 30, "用Word。PDF也好。我是安娜。");
     heard.words = {{"用", 11.1, 11.4}, {"W", 11.4, 11.6},    {"ord。", 11.6, 12.1}, {"PDF", 21.1, 21.7},
                    {"也", 21.7, 21.9}, {"好。", 21.9, 22.1}, {"我", 26, 26.2},      {"是", 26.2, 26.4},
                    {"安", 26.4, 26.6}, {"娜。", 26.6, 27}};
-    suppressor.submit(heard, 30);
+    suppressor.submit(heard, /*now=*/30);
     const auto kept = suppressor.flush();
     ASSERT_THAT(kept, SizeIs(1));
     EXPECT_EQ(kept[0].text, "我是安娜。");
@@ -148,7 +148,7 @@ TEST(EchoSuppressorTests, KeepsWhatIsSaidBetweenTheOthersSentences) {
     suppressor.submit({Speaker::others, 30, 32, "Is the report ready?", {{" Is the report ready?", 30, 31}}},
                       32);
     heard = me(30.1, 50, "Is the report ready? The report is ready.");
-    heard.words = {{" Is the report ready?", 30.1, 31.1}};
+    heard.words = {{" Is the report ready?", 30.1, 31.1}}; // the last words may have no times
     suppressor.submit(heard, 50);
     heard = me(30.1, 50, "Yes, the report is ready.");
     heard.words = {{" Yes,", 31.1, 31.4}, {" the report is ready.", 31.4, 32.4}};
@@ -158,10 +158,10 @@ TEST(EchoSuppressorTests, KeepsWhatIsSaidBetweenTheOthersSentences) {
     EXPECT_THAT(texts, ElementsAre("The report is ready.", "Yes, the report is ready."));
 }
 
-TEST(EchoSuppressorTests, HoldsTheUsersWordsForFourSeconds) {
+TEST(EchoSuppressorTests, HoldsTheUsersWordsUntilFourSecondsAfterTheirEnd) {
     EchoSuppressor suppressor;
     const auto first = me(10, 12, "we need the report by Friday"), second = me(13, 14, "or on Monday");
-    suppressor.submit(first, 12.5);
+    suppressor.submit(first, /*now=*/12.5);
     suppressor.submit(second, 14.5);
     EXPECT_THAT(suppressor.release(15.9), IsEmpty());
     const auto unrelated = others(14, 15, "let me see");
@@ -177,11 +177,12 @@ TEST(EchoSuppressorTests, OnlyTheSameTimeProvesAnEcho) {
     const double latestStart = mine.end + EchoSuppressor().window;
     for (const auto& [start, suppressed] : {std::pair(latestStart, 1), {latestStart + 0.01, 0}}) {
         EchoSuppressor suppressor;
-        suppressor.submit(mine, 12);
-        suppressor.submit(others(start, start + 3, mine.text), 15.5);
+        suppressor.submit(mine, /*now=*/12);
+        suppressor.submit(others(start, start + 3, mine.text), /*now=*/15.5); // at 16, `mine` is released
         EXPECT_EQ(suppressor.suppressedCount(), suppressed) << start;
     }
-    // Of a long utterance only the words spoken at that time count, if their times are known.
+    // Of a long utterance only the words spoken at that time count, if their times are known. Words from 7.4
+    // to 9.4 are too early: `mine` begins at 10, and an echo is at most 0.5 s late.
     constexpr double unknown = 0;
     for (const auto& [wordsAt, suppressed] : {std::pair(11.0, 1), {7.4, 0}, {20.0, 0}, {unknown, 1}}) {
         EchoSuppressor suppressor;
@@ -189,7 +190,7 @@ TEST(EchoSuppressorTests, OnlyTheSameTimeProvesAnEcho) {
         if (wordsAt != unknown)
             speech.words = {
                 {" now", 5, 6}, {" let me check the numbers", wordsAt, wordsAt + 2}, {" of May", 29, 30}};
-        suppressor.submit(speech, 31);
+        suppressor.submit(speech, /*now=*/31);
         suppressor.submit(mine, 32);
         EXPECT_EQ(suppressor.suppressedCount(), suppressed) << wordsAt;
     }
@@ -198,7 +199,7 @@ TEST(EchoSuppressorTests, OnlyTheSameTimeProvesAnEcho) {
     auto before = others(0, 11, "now let me"), after = others(11, 30, "check the numbers");
     before.words = {{" now", 9.5, 10}, {" let", 10, 10.5}, {" me", 10.5, 11}};
     after.words = {{" check", 11, 11.4}, {" the", 11.4, 11.5}, {" numbers", 11.5, 12}};
-    suppressor.submit(before, 12);
+    suppressor.submit(before, /*now=*/12);
     suppressor.submit(mine, 13);
     suppressor.submit(after, 31);
     EXPECT_EQ(suppressor.suppressedCount(), 1);

@@ -33,10 +33,12 @@ float breath(int) {
 
 /// A plate that is put down every 0.4 s: a tone of 5300 Hz that fades.
 float dishes(int at) {
-    const float fading = 2.4f - float(at % 6'400) / 2'700;
+    const float fading = 2.4f - float(at % 6'400) / 2'700; // to nearly 0; on average, the level is about 1
+    // The tone repeats every 160 samples, and sin() is more exact for small numbers.
     return std::sin(float(at % 160) * 5'300 * 2 * std::numbers::pi_v<float> / 16'000) * fading;
 }
 
+/// A tone of 30 Hz. The factor gives it a level of about 1.
 float rumble(int at) { return std::sin(float(at) * 30 * 2 * std::numbers::pi_v<float> / 16'000) * 1.4f; }
 
 constexpr float quiet = 0.0035f, usual = 0.03f; // levels of sounds
@@ -82,7 +84,7 @@ TEST(QuietSpeechDetectorTests, AmplifiesVoicesButNotNoise) {
     const auto twoSpeakers = [&](float secondLevel) -> Sound {
         return [&, secondLevel](int at) { return words(at) * (at % 160'000 < 96'000 ? 1 : secondLevel); };
     };
-    // Quiet voices are made clear, but louder ones shouldn't exceed the second level.
+    // Quiet voices are made clear, but louder ones shouldn't exceed `loudest`.
     constexpr float clear = 0.025f, loudest = 0.15f;
     const struct {
         const char* what;
@@ -91,10 +93,10 @@ TEST(QuietSpeechDetectorTests, AmplifiesVoicesButNotNoise) {
     } cases[] = {
         {"a usual voice", words, usual, usual},
         {"far away", words, 0.003f, clear},
-        {"hardly turned up", words, 0.0005f, clear},
+        {"a microphone that is turned down", words, 0.0005f, clear},
         {"with pauses in which something hums", besideHum, 0.003f, clear},
         {"one speaker close, one far away", twoSpeakers(0.1f), 0.01f, loudest},
-        // The second voice must reach a level of 0.01, so the first one gets even louder.
+        // To be heard, the second voice needs at least 0.01. So the first one gets louder than `loudest`.
         {"one speaker at the microphone, one hardly heard", twoSpeakers(0.02f), 0.1f, 0.01f / 0.02f},
         {"breath", breath, 0.001f, 0.001f},
         {"dishes", dishes, 0.001f, 0.001f},
@@ -119,11 +121,12 @@ TEST(QuietSpeechDetectorTests, ANormalVoiceRestoresTheThresholdAtOnce) {
     QuietSpeechDetector detector;
     for (int i = 0; i < 10; ++i) feed(detector, voice, quiet);
     const float lowThreshold = detector.minThreshold();
-    QuietSpeechDetector turnedUp = detector;
-    feed(turnedUp, voice, usual);
-    EXPECT_GT(turnedUp.minThreshold(), lowThreshold);
+    QuietSpeechDetector afterNormalVoice = detector;
+    feed(afterNormalVoice, voice, usual);
+    EXPECT_GT(afterNormalVoice.minThreshold(), lowThreshold);
 
-    // A quiet voice while the others speak may be theirs or the user's. So only many of them count.
+    // A quiet voice that is heard while the others speak may be theirs. If that happens often, the quiet
+    // voice from before was probably theirs, too, and the threshold rises again.
     for (int i = 0; i < 3; ++i) feed(detector, voice, quiet, /*othersSpeak=*/true);
     EXPECT_EQ(detector.minThreshold(), lowThreshold);
     for (int i = 0; i < 15; ++i) feed(detector, voice, quiet, /*othersSpeak=*/true);

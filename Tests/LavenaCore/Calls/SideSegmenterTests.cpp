@@ -28,12 +28,14 @@ TEST(SideSegmenterTests, NoWordsOfAQuietMicrophoneAreLostOrMoved) {
     const struct {
         const char* what;
         std::vector<Sound> sounds;
-        std::vector<Times> expected; ///< in seconds. After 25 s without a pause, speech is cut.
+        std::vector<Times> expected; ///< in seconds. Endless speech is cut after a word, within 25 s.
     } cases[] = {
         {"the call ends with the user's only sentence", {{1, 0}, {4, quiet}}, {{1, 5}}},
         {"speaks without a pause", {{1, 0}, {40, quiet}}, {{1, 25.5}, {25.5, 41}}},
         {"gets louder", {{1, 0}, {5, quiet}, {5, 2 * quiet}, {1, 0}}, {{1, 6}, {6, 11}}},
         {"gets louder and goes on for long", {{1, 0}, {10, quiet}, {20, 2 * quiet}}, {{1, 25.5}, {25.5, 31}}},
+        // At first, only the louder seconds from 19 to 21 are heard, in an utterance that ends 0.7 s later.
+        // The speech around them is found afterwards, and cut within 25 s.
         {"two louder seconds are heard before the rest",
          {{1, 0}, {17, quiet}, {1, 0.7f * quiet}, {2, 2 * quiet}, {10, quiet}},
          {{1, 19}, {19, 21.7}, {21.7, 26}, {26, 31}}},

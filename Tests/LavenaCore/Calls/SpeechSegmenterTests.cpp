@@ -45,7 +45,7 @@ TEST(SpeechSegmenterTests, CutsEndlessSpeechInAPauseWithoutLosingASample) {
     SpeechSegmenter segmenter;
     std::vector<Utterance> utterances;
     auto speech = frames(1700, 0.1f);
-    const int pauseBegin = 650 * frameSize; // 19.5 s: shortly before the first utterance would get too long
+    const int pauseBegin = 650 * frameSize; // 19.5 s: an utterance may be cut in the last third of its 25 s
     std::fill_n(speech.begin() + pauseBegin, 8 * frameSize, 0.03f); // with the noise of a fan
     // In pieces that don't match the frames, as devices deliver them.
     for (std::size_t at = 0; at < speech.size(); at += 1000)
@@ -67,8 +67,9 @@ TEST(SpeechSegmenterTests, CutsEndlessSpeechInAPauseWithoutLosingASample) {
 
 TEST(SpeechSegmenterTests, AfterASplitAShortWordCountsAsSpeech) {
     SpeechSegmenter segmenter;
-    segmenter.feed(frames(maxFrames - 14, 0.1f));
-    EXPECT_THAT(segmenter.feed(frames(14, 0)), SizeIs(1)) << "split in this silence";
+    constexpr int silence = 14; // too short to end the utterance
+    segmenter.feed(frames(maxFrames - silence, 0.1f));
+    EXPECT_THAT(segmenter.feed(frames(silence, 0)), SizeIs(1)) << "split in this silence";
     SpeechSegmenter continued = segmenter;
     EXPECT_THAT(segmenter.feed(frames(100, 0)), IsEmpty());
     EXPECT_EQ(segmenter.flush(), std::nullopt);

@@ -19,6 +19,7 @@ TEST(JSONValueTests, WritesOneLineWithSortedKeys) {
         {JSONValue::array({16000, 999999999999999, 1e15, -2.5, 0.1f}),
          "[16000,999999999999999,1e+15,-2.5,0.10000000149011612]"},
         {"ż\"\\\n\x01", R"("ż\"\\\n\u0001")"},
+        // JSON has no NaN, so the whole document becomes null.
         {JSONValue::object({{"deep", JSONValue::array({1, std::nan("")})}}), "null"},
         {JSONValue::Array(), "[]"},
         {JSONValue::Object(), "{}"},

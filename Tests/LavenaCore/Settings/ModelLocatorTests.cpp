@@ -33,7 +33,7 @@ TEST(ModelLocatorTests, FindsACompleteModel) {
 TEST(ModelLocatorTests, LooksForTokenizersOutsideTheModels) {
     const platform::TemporaryFolder base;
     EXPECT_FALSE(ModelLocator::hasTokenizer(base.path()));
-    files::createFolder(base / "models/tensylinc/auralex-coreml/a");
+    files::createFolder(base / "models/tensylinc/auralex-coreml/a"); // a speech model
     files::write(base / "models/tensylinc/auralex-coreml/a/tokenizer.json", "{}");
     files::createFolder(base / "models/z/.b");
     files::write(base / "models/z/.b/tokenizer.json.metadata", "");

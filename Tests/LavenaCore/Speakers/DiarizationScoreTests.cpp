@@ -10,7 +10,7 @@ using Matrix = std::vector<std::vector<std::int64_t>>;
 using Pairs = std::vector<std::pair<std::size_t, std::size_t>>;
 
 TEST(DiarizationScoreTests, AssignsEachSpeakerToOneLabel) {
-    const auto withRows = [](Matrix matrix, std::size_t count) {
+    const auto withMoreRows = [](Matrix matrix, std::size_t count) {
         matrix.insert(matrix.end(), count, std::vector<std::int64_t>(matrix.front().size()));
         return matrix;
     };
@@ -25,8 +25,8 @@ TEST(DiarizationScoreTests, AssignsEachSpeakerToOneLabel) {
         {{{2}, {2}}, 2, {{1, 0}}}, // in a tie, the later row wins
         {{{5, 4}, {4, 0}}, 8, {{0, 1}, {1, 0}}},
         // For up to eight rows, all pairings are tried. For more, the largest cell is paired first.
-        {withRows({{5, 4}, {4, 0}}, 6), 8, {{0, 1}, {1, 0}}},
-        {withRows({{5, 4}, {4, 0}}, 7), 5, {{0, 0}}},
+        {withMoreRows({{5, 4}, {4, 0}}, 6), 8, {{0, 1}, {1, 0}}},
+        {withMoreRows({{5, 4}, {4, 0}}, 7), 5, {{0, 0}}},
     };
     for (const auto& row : cases)
         EXPECT_EQ(DiarizationScore::bestAssignment(row.matrix),

@@ -29,7 +29,7 @@ TEST(MeetingSpeakersTests, SplitsAnUtteranceBetweenSpeakers) {
 }
 
 TEST(MeetingSpeakersTests, DoesNotSplitUtterancesWithoutWordTimes) {
-    constexpr double coveredUntil = 2.5;
+    constexpr double coveredUntil = 2.5; // after this, nobody knows who speaks, whatever the turns say
     const std::vector<SpeakerTurn> turns{{.start = 0, .end = 1, .speaker = 1},
                                          {.start = 1, .end = 9, .speaker = 2}};
     const MeetingSpeakers speakers(turns, coveredUntil, {{5, {{" Inny", 0, 1}}}}, {});
@@ -50,9 +50,8 @@ TEST(MeetingSpeakersTests, WordsBetweenTurnsGoToTheNearest) {
         Segment segment{1, 1, 0, 50, Speaker::others, ""};
         for (const TimedWord& word : words) segment.text += word.text;
         std::vector<std::pair<std::string, std::optional<int>>> result;
-        for (const Piece& piece :
-             MeetingSpeakers({{10, 12, 1}, {20, 22, 2}}, 40, {{1, words}}, {}).pieces(segment))
-            result.emplace_back(piece.text, piece.speaker);
+        const MeetingSpeakers speakers({{10, 12, 1}, {20, 22, 2}}, /*coveredUntil=*/40, {{1, words}}, {});
+        for (const Piece& piece : speakers.pieces(segment)) result.emplace_back(piece.text, piece.speaker);
         return result;
     };
     using Found = std::pair<std::string, std::optional<int>>;
@@ -71,14 +70,16 @@ TEST(MeetingSpeakersTests, ConsidersOnlyTheLastSixteenTurns) {
     std::vector<SpeakerTurn> turns{{0, 100, 1}};
     for (int second = 1; second <= 16; ++second) turns.push_back({second + 0.0, second + 0.1, 2});
     const Segment segment{1, 1, 50, 51, Speaker::others, "x"};
-    EXPECT_EQ(MeetingSpeakers(turns, 100, {}, {}).pieces(segment).front().speaker, std::nullopt);
+    constexpr double coveredUntil = 100;
+    EXPECT_EQ(MeetingSpeakers(turns, coveredUntil, {}, {}).pieces(segment).front().speaker, std::nullopt);
     EXPECT_EQ(SpeakerTurns::speaker(50, 51, turns), 1) << "this function considers all turns";
     turns.pop_back();
-    EXPECT_EQ(MeetingSpeakers(turns, 100, {}, {}).pieces(segment).front().speaker, 1);
+    EXPECT_EQ(MeetingSpeakers(turns, coveredUntil, {}, {}).pieces(segment).front().speaker, 1);
 }
 
 TEST(MeetingSpeakersTests, ListsRowsAndSummarisesSpeakers) {
-    const MeetingSpeakers speakers({{0, 10, 2}, {10, 20, 1}}, 20, {{5, greeting}}, {{9, "Nobody"}});
+    const MeetingSpeakers speakers({{0, 10, 2}, {10, 20, 1}}, /*coveredUntil=*/20, /*words=*/{{5, greeting}},
+                                   /*names=*/{{9, "Nobody"}});
     const std::vector<Segment> segments{
         // id, meeting, start, end
         {7, 1, 6, 9, Speaker::others, "later"},
@@ -88,7 +89,7 @@ TEST(MeetingSpeakersTests, ListsRowsAndSummarisesSpeakers) {
     };
     const auto rows = speakers.rows(segments);
     ASSERT_EQ(rows.size(), 4u);
-    EXPECT_EQ(rows[0], (MeetingSpeakers::Row{{7, 0}, segments[0], {6, 9, 2, "later"}}));
+    EXPECT_EQ(rows[0], (MeetingSpeakers::Row{{.segment = 7, .piece = 0}, segments[0], {6, 9, 2, "later"}}));
     const MeetingSpeakers::Summary expected{.speaker = 2, .pieces = 2, .seconds = 5, .first = "first"};
     EXPECT_THAT(speakers.summaries(segments), ElementsAre(expected))
         << "a segment that ends before it starts has no speaker";

@@ -28,7 +28,7 @@ TEST(SpeakerTurnsTests, NumbersAndMergesSegments) {
          {{0, 1, "A"}, {1.05, 2, "A"}},
          0.05,
          {{0, 1, 1}, {1.05, 2, 1}}},
-        {"a gap of just that length merges", {{0, 1, "A"}, {1.25, 2, "A"}}, 0.25, {{0, 2, 1}}},
+        {"a gap of just that length merges", {{0, 1, "A"}, {1.25, 2, "A"}}, /*mergeGap=*/0.25, {{0, 2, 1}}},
         {"overlap merges to the later end", {{0, 5, "A"}, {1, 2, "A"}}, 0, {{0, 5, 1}}},
         {"somebody in between keeps turns apart",
          {{0, 1, "A"}, {1, 2, "B"}, {1.5, 3, "A"}},

@@ -71,7 +71,7 @@ std::vector<std::string> texts(const std::vector<Segment>& segments) {
 TEST_F(TranscriptStoreTests, CreatesAndMigratesTheSchema) {
     { TranscriptStore store(folder / "a" / "b" / "new.sqlite"); }
     {
-        // A file with the tables of version 1. Its version number doesn't matter.
+        // A file with the tables of version 1. They are upgraded whatever version number the file has.
         Database old(path, /*readOnly=*/false);
         old.execute(R"(
             CREATE TABLE meetings(id INTEGER PRIMARY KEY AUTOINCREMENT, title TEXT NOT NULL,
@@ -103,11 +103,11 @@ TEST_F(TranscriptStoreTests, ReadOnlyStoreRefusesChanges) {
     EXPECT_THAT(files::list(folder.path()), IsEmpty());
 
     TranscriptStore writer(path);
-    writer.createMeeting("A", {1});
+    writer.createMeeting("A", Date{1});
     TranscriptStore store(path, /*readOnly=*/true);
     const std::function<void()> writes[] = {
-        [&] { store.createMeeting("B", {1}); },
-        [&] { store.endMeeting(1, {2}); },
+        [&] { store.createMeeting("B", Date{1}); },
+        [&] { store.endMeeting(1, Date{2}); },
         [&] { store.renameMeeting(1, "B"); },
         [&] { store.deleteMeeting(1); },
         [&] { store.append(utterance(1, 0, 1, "x")); },
@@ -123,13 +123,14 @@ TEST_F(TranscriptStoreTests, ReadOnlyStoreRefusesChanges) {
 
 // Linux makes a disk read-only after errors; a sandbox may show a folder like that while others write to it.
 TEST_F(TranscriptStoreTests, ReadsFromAReadOnlyDisk) {
-    TranscriptStore(path).createMeeting("A", {1});
+    TranscriptStore(path).createMeeting("A", Date{1});
     platform::Stream<bool> requests, answers;
     std::thread outside([&] {
+        // The readers must find new meetings while the writer has the file open, and also once it is closed.
         std::unique_ptr<TranscriptStore> writer;
         for (bool staysOpen = false; requests.next(); staysOpen = !staysOpen) {
             if (!writer) writer = std::make_unique<TranscriptStore>(path);
-            writer->createMeeting("A", {1});
+            writer->createMeeting("A", Date{1});
             if (!staysOpen) writer.reset();
             answers.push(true);
         }
@@ -138,7 +139,7 @@ TEST_F(TranscriptStoreTests, ReadsFromAReadOnlyDisk) {
         test::makeReadOnly(folder.path());
         EXPECT_TRUE(TranscriptStore::exists(path));
         TranscriptStore store(path), reader(path, /*readOnly=*/true);
-        EXPECT_EQ(failure([&] { store.createMeeting("B", {1}); }), "Database opened read-only");
+        EXPECT_EQ(failure([&] { store.createMeeting("B", Date{1}); }), "Database opened read-only");
         for (std::size_t count = 1; count < 6; ++count) {
             EXPECT_EQ(store.meetings(noLimit).size(), count);
             EXPECT_EQ(reader.meetings(noLimit).size(), count);
@@ -153,7 +154,7 @@ TEST_F(TranscriptStoreTests, ReadsFromAReadOnlyDisk) {
 TEST_F(TranscriptStoreTests, DistinguishesAFullDiskFromOtherErrors) {
     test::runInNamespace(CLONE_NEWNS, [&] {
         test::mountDisk(folder.path(), 1 << 20);
-        TranscriptStore(path).createMeeting("A", {1});
+        TranscriptStore(path).createMeeting("A", Date{1});
         platform::File filler(folder / "filler", platform::File::Mode::create);
         EXPECT_THROW(filler.write(std::string(1 << 20, ' ')), platform::FileError);
         try {
@@ -168,29 +169,30 @@ TEST_F(TranscriptStoreTests, DistinguishesAFullDiskFromOtherErrors) {
 TEST_F(TranscriptStoreTests, StoresMeetings) {
     TranscriptStore store(path);
     EXPECT_EQ(store.currentOrLatestMeeting(), std::nullopt);
-    store.createMeeting(" A ", {100.25});
-    store.createMeeting("B", {300});
-    store.createMeeting("C", {300});
+    store.createMeeting(" A ", Date{100.25});
+    store.createMeeting("B", Date{300});
+    store.createMeeting("C", Date{300});
     EXPECT_EQ(store.currentOrLatestMeeting()->title, "C");
-    store.endMeeting(2, {400});
-    store.endMeeting(3, {400.5});
+    store.endMeeting(2, Date{400});
+    store.endMeeting(3, Date{400.5});
     EXPECT_EQ(store.currentOrLatestMeeting(), (Meeting{1, " A ", {100.25}})) << "it is still running";
     store.renameMeeting(3, "Ż'; DROP TABLE meetings; --");
     store.renameMeeting(99, "nobody");
     store.deleteMeeting(99);
-    EXPECT_THAT(store.meetings(2), ElementsAre(Meeting{3, "Ż'; DROP TABLE meetings; --", {300}, Date{400.5}},
-                                               Meeting{2, "B", {300}, Date{400}}));
-    EXPECT_THAT(store.meetings(0), IsEmpty());
+    EXPECT_THAT(store.meetings(/*limit=*/2),
+                ElementsAre(Meeting{3, "Ż'; DROP TABLE meetings; --", {300}, Date{400.5}},
+                            Meeting{2, "B", {300}, Date{400}}));
+    EXPECT_THAT(store.meetings(/*limit=*/0), IsEmpty());
     EXPECT_EQ(store.meeting(99), std::nullopt);
 }
 
 TEST_F(TranscriptStoreTests, AppendsUtterances) {
     TranscriptStore store(path);
-    store.createMeeting("A", {1});
+    store.createMeeting("A", Date{1});
     const std::vector<TimedWord> words{{" Cześć", 0.1, 0.30000000000000004}};
     EXPECT_EQ(store.append(utterance(1, 0, 1.5, " \n Cześć \u2028", words)),
               (Segment{1, 1, 0, 1.5, Speaker::others, "Cześć"}));
-    store.append(utterance(1, 2, 3, "x", {{"x", std::nan(""), 3}}));
+    store.append(utterance(1, 2, 3, "x", {{"x", std::nan(""), 3}})); // words need valid times to be stored
     EXPECT_EQ(failure([&] { store.append(utterance(7, 0, 1, "x", words)); }),
               "SQLite error: FOREIGN KEY constraint failed");
     EXPECT_THAT(texts(store.segments(1)), ElementsAre("Cześć", "x"));
@@ -207,8 +209,8 @@ TEST_F(TranscriptStoreTests, AppendsUtterances) {
 
 TEST_F(TranscriptStoreTests, ReadsOnlyTheRequestedSegments) {
     TranscriptStore store(path);
-    store.createMeeting("A", {1});
-    store.createMeeting("B", {1});
+    store.createMeeting("A", Date{1});
+    store.createMeeting("B", Date{1});
     store.append(utterance(2, 0, 99, "other"));
     store.append(utterance(1, 10, 29.9, "a"));
     store.append(utterance(1, 25, 31, "b"));
@@ -225,9 +227,9 @@ TEST_F(TranscriptStoreTests, ReadsOnlyTheRequestedSegments) {
 
 TEST_F(TranscriptStoreTests, DeletesEverythingAboutAMeeting) {
     TranscriptStore store(path);
-    store.createMeeting("A", {1});
+    store.createMeeting("A", Date{1});
     store.append(utterance(1, 0, 1, "x", {{"x", 0, 1}}));
-    store.replaceSpeakerTurns(1, {{0, 1, 1}}, 1, /*final=*/true);
+    store.replaceSpeakerTurns(1, {{0, 1, 1}}, /*coveredUntil=*/1, /*final=*/true);
     store.setSpeakerNames(1, {{1, "Anna"}});
     {
         Database other(path, /*readOnly=*/true);
@@ -241,15 +243,16 @@ TEST_F(TranscriptStoreTests, DeletesEverythingAboutAMeeting) {
         EXPECT_THAT(rows("SELECT count(*) FROM " + table), ElementsAre("0")) << table;
     for (const platform::Path& file : platform::files::list(path.parent_path()))
         EXPECT_THAT(platform::files::read(file), testing::Not(testing::HasSubstr("Anna"))) << file;
-    EXPECT_EQ(store.createMeeting("B", {1}).id, 2);
+    EXPECT_EQ(store.createMeeting("B", Date{1}).id, 2);
     EXPECT_EQ(store.append(utterance(2, 0, 1, "y")).id, 2) << "ids are never given out twice";
 }
 
-/// Deleting the middle meeting empties pages of the file, and SQLite then moves rows of the other meetings.
+/// SQLite overwrites deleted rows. But a deletion may also make it move rows within the file, and copies of
+/// the deleted words could remain at their old places.
 TEST_F(TranscriptStoreTests, ErasesDeletedWordsFromTheFile) {
     TranscriptStore store(path);
     for (int meeting = 1; meeting <= 3; ++meeting) {
-        store.createMeeting("A", {1});
+        store.createMeeting("A", Date{1});
         for (int count = 0; count < 45; ++count) {
             // The lengths vary, as in a real meeting, so that the pages are filled unevenly.
             const int wordCount = 1 + (count + 3 * (meeting - 1)) % 31;
@@ -265,8 +268,8 @@ TEST_F(TranscriptStoreTests, ErasesDeletedWordsFromTheFile) {
 
 TEST_F(TranscriptStoreTests, ReplacesAllTurnsOrNone) {
     TranscriptStore store(path);
-    store.createMeeting("A", {1});
-    store.replaceSpeakerTurns(1, {{5, 6, 1}, {0, 5, 2}}, 6.5, /*final=*/false);
+    store.createMeeting("A", Date{1});
+    store.replaceSpeakerTurns(1, {{5, 6, 1}, {0, 5, 2}}, /*coveredUntil=*/6.5, /*final=*/false);
     EXPECT_EQ(failure([&] {
                   store.replaceSpeakerTurns(1, {{0, 9, 3}, {9, 10, 0}}, 10, /*final=*/true);
               }),
@@ -279,7 +282,7 @@ TEST_F(TranscriptStoreTests, ReplacesAllTurnsOrNone) {
 
 TEST_F(TranscriptStoreTests, StoresNamesThatChanged) {
     TranscriptStore store(path);
-    store.createMeeting("A", {1});
+    store.createMeeting("A", Date{1});
     // An empty text is a name like any other, but nullopt removes the name.
     EXPECT_TRUE(store.setSpeakerNames(1, {{1, "Anna"}, {2, ""}, {3, std::nullopt}}));
     EXPECT_THAT(store.speakerNames(1), ElementsAre(Pair(1, "Anna"), Pair(2, "")));
@@ -287,7 +290,8 @@ TEST_F(TranscriptStoreTests, StoresNamesThatChanged) {
     EXPECT_TRUE(store.setSpeakerNames(1, {{1, std::nullopt}, {2, "Jan"}}));
     EXPECT_THAT(store.speakerNames(1), ElementsAre(Pair(2, "Jan")));
 
-    // Jan's name stays the same, so it isn't written again. Another program may just be changing it.
+    // Jan's name stays the same, so it mustn't be written again: another program may be changing it at the
+    // same time. The trigger makes any attempt fail.
     Database(path, /*readOnly=*/false)
         .execute("CREATE TRIGGER other BEFORE DELETE ON meeting_speakers "
                  "WHEN old.speaker = 2 BEGIN SELECT RAISE(FAIL, 'touched'); END");
@@ -296,13 +300,13 @@ TEST_F(TranscriptStoreTests, StoresNamesThatChanged) {
 
 TEST_F(TranscriptStoreTests, DistinguishesAFailedReadFromNoSpeakers) {
     TranscriptStore store(path);
-    store.createMeeting("A", {1});
+    store.createMeeting("A", Date{1});
     store.append(utterance(1, 0, 1, "x", {{"x", 0, 1}}));
     store.append(utterance(1, 0, 1, "y"));
     store.setSpeakerNames(1, {{1, "Anna"}});
     Database(path, /*readOnly=*/false).execute("INSERT INTO segment_words VALUES (2, '[{\"w\":1}]')");
     EXPECT_THAT(store.speakers(1).words, ElementsAre(Pair(1, testing::SizeIs(1))))
-        << "one bad row costs no other";
+        << "a bad row is left out, but not the others";
     EXPECT_THAT(store.speakers(1).names, ElementsAre(Pair(1, "Anna")));
 
     Database(path, /*readOnly=*/false).execute("DROP TABLE meeting_speakers");
@@ -318,8 +322,8 @@ TEST_F(TranscriptStoreTests, DistinguishesAFailedReadFromNoSpeakers) {
 
 TEST_F(TranscriptStoreTests, SearchIgnoresCaseAndAccents) {
     TranscriptStore store(path);
-    store.createMeeting("A", {1});
-    store.createMeeting("B", {1});
+    store.createMeeting("A", Date{1});
+    store.createMeeting("B", Date{1});
     for (const char* text : {"500 osób", "50% osób", "w Łodzi", "LODZ a_b", "axb", "C:\\x"})
         store.append(utterance(1, 0, 1, text));
     store.append(utterance(2, 0, 1, "Łódź"));
@@ -330,9 +334,10 @@ TEST_F(TranscriptStoreTests, SearchIgnoresCaseAndAccents) {
         {"A_B", {"LODZ a_b"}},
         {"\\", {"C:\\x"}},
         {"％＿＼", {}},
-        {"", {"Łódź", "C:\\x", "axb"}},
+        {"", {"Łódź", "C:\\x", "axb"}}, // the newest of all
     };
-    for (const auto& [query, found] : cases) EXPECT_EQ(texts(store.search(query, {}, 3)), found) << query;
+    for (const auto& [query, found] : cases)
+        EXPECT_EQ(texts(store.search(query, /*meetingId=*/{}, /*limit=*/3)), found) << query;
     EXPECT_THAT(texts(store.search("lodz", /*meetingId=*/1, /*limit=*/9)),
                 ElementsAre("LODZ a_b", "w Łodzi"));
     EXPECT_THAT(store.search("lodz", /*meetingId=*/{}, /*limit=*/0), IsEmpty());
@@ -351,7 +356,7 @@ TEST_F(TranscriptStoreTests, WritersWaitForEachOther) {
     for (int program = 0; program < 6; ++program)
         programs.emplace_back([&] {
             TranscriptStore store(path);
-            const auto meeting = store.createMeeting("A", {1}).id;
+            const auto meeting = store.createMeeting("A", Date{1}).id;
             for (int count = 0; count < 5; ++count)
                 store.append(utterance(meeting, 0, 1, "x", {{"x", 0, 1}}));
         });
@@ -370,7 +375,7 @@ TEST_F(TranscriptStoreTests, WritersWaitForEachOther) {
 
 TEST_F(TranscriptStoreTests, ReadsAConsistentSnapshotOfTheSpeakers) {
     TranscriptStore store(path);
-    store.createMeeting("A", {1});
+    store.createMeeting("A", Date{1});
     std::atomic<bool> isOver = false;
     std::thread writer([&] {
         for (double end = 1; !isOver; ++end)

@@ -7,7 +7,7 @@ namespace {
 TEST(DiagnosticsInfoTests, ReportsInAFewLines) {
     lavena::DiagnosticsInfo info{.appVersion = "1.2",
                                  .build = "7",
-                                 .macOS = "Debian GNU/Linux 12 (bookworm)",
+                                 .macOS = "Debian GNU/Linux 12 (bookworm)", // the system, whichever it is
                                  .hardware = "Model",
                                  .speechModel = "small",
                                  .modelStatus = "ready",

@@ -39,6 +39,7 @@ TEST(TranscriptFilesTests, NamesFilesAfterStartAndTitle) {
         {repeated("ab ", 50), " " + repeated("ab ", 39) + "ab"},
         // A file name may have 255 bytes, which leaves 232 for the title.
         {repeated("ż", 130), " " + repeated("ż", 116)},
+        // Here, the first 232 bytes end with a space, which is removed.
         {repeated("ż", 115) + "a -" + repeated("ż", 9), " " + repeated("ż", 115) + "a"},
         {repeated("👩‍👩‍👧", 20), " " + repeated("👩‍👩‍👧", 12)},
     };

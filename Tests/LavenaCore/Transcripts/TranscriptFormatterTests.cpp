@@ -24,7 +24,7 @@ TEST(TranscriptFormatterTests, LabelsEachPiece) {
     const std::vector<TimedWord> words{{" Tak.", 70, 71}, {" Nie *wiem*.", 75, 76}, {" Hm", 90, 91}};
     const std::vector<SpeakerTurn> turns{{.start = 70, .end = 72, .speaker = 2},
                                          {.start = 75, .end = 77, .speaker = 1}};
-    constexpr double coveredUntil = 80;
+    constexpr double coveredUntil = 80; // so nobody knows who says "Hm"
     TranscriptFormatter formatter{Language::polish,
                                   {turns, coveredUntil, {{segment.id, words}}, {{1, "Anna"}}}};
     EXPECT_THAT(formatter.lines(segment),
@@ -44,6 +44,7 @@ TEST(TranscriptFormatterTests, WritesTheTranscriptFile) {
 
     Meeting ended = running;
     ended.endedAt = running.startedAt + 3600;
+    // id, meeting, start, end
     const std::vector<Segment> segments{{1, 1, 1, 4, Speaker::others, "Hello"},
                                         {2, 1, 5, 6, Speaker::me, "Hi"}};
     const std::vector<SpeakerTurn> turns{{.start = 0, .end = 5, .speaker = 1}};

@@ -20,9 +20,9 @@ protected:
 
     const platform::TemporaryFolder folder;
     const platform::Path file = folder / "transcript-files.json";
-    const Meeting meeting{1, "Plan", {1741939507.9}}, later{2, "Budget", {1741943107}};
+    const Meeting meeting{1, "Plan", {1741939507.9}}, laterMeeting{2, "Budget", {1741943107}};
     /// Has the same id and title as `meeting`, but begins in another second.
-    const Meeting ofAnotherDatabase{1, "Plan", {1741939508}};
+    const Meeting meetingOfAnotherDatabase{1, "Plan", {1741939508}};
 };
 
 TEST_F(TranscriptRecordsTests, OutliveTheApplication) {
@@ -31,21 +31,21 @@ TEST_F(TranscriptRecordsTests, OutliveTheApplication) {
     records.markFileNeeded(meeting);
     TranscriptRecord record = records.find(meeting);
     EXPECT_THAT(TranscriptRecords(folder.path()).unfinishedMeetings(), ElementsAre(1));
-    record.versions = {"12ab", "34cd"};
+    record.versionDigests = {"12ab", "34cd"};
     records.set(record);
     EXPECT_EQ(stored(meeting), record);
     record.isUnfinished = false;
     record.file = "/home/me/My  notes/2025-03-14 09-05-07 Plan.md";
     records.set(record);
     EXPECT_EQ(stored(meeting), record) << "with all versions, as an editor may still have the first one open";
-    records.markFileNeeded(later);
-    record.versions = {"34cd"}; // Once another record has changed, only the last version is kept.
+    records.markFileNeeded(laterMeeting);
+    record.versionDigests = {"34cd"}; // only the record that was changed last keeps its earlier versions
 
     const test::ScopedTimeZone tokyo("Asia/Tokyo");
     EXPECT_EQ(stored(meeting), record);
     EXPECT_EQ(stored(meeting).offsetSeconds, hour);
-    EXPECT_EQ(stored(ofAnotherDatabase).offsetSeconds, 9 * hour);
-    for (const Meeting& each : {meeting, later}) records.remove(each.id);
+    EXPECT_EQ(stored(meetingOfAnotherDatabase).offsetSeconds, 9 * hour); // no record: the present zone
+    for (const Meeting& each : {meeting, laterMeeting}) records.remove(each.id);
     EXPECT_EQ(platform::files::read(file), "[]") << "nothing tells of a deleted meeting";
 }
 
@@ -66,6 +66,7 @@ TEST_F(TranscriptRecordsTests, DistinguishTheRepeatedHourWhenClocksGoBack) {
     TranscriptRecords records(folder.path());
     records.markFileNeeded(first);
     EXPECT_EQ(records.find(first).offsetSeconds, 2 * hour);
+    // The second meeting has no record yet, so find() returns a new one.
     EXPECT_EQ(records.find(second).offsetSeconds, hour + 1)
         << "both begin at the same local time, so the second file's name is a second later";
 }

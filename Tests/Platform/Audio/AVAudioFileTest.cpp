@@ -124,7 +124,7 @@ TEST_F(AVAudioFileTest, RestoresOmittedSilence) {
                                [](float sample) { return std::abs(sample) < 0.01f; });
         };
         EXPECT_TRUE(isSilent(0.6, 1.1));
-        EXPECT_FALSE(isSilent(1.46, 1.5));
+        EXPECT_FALSE(isSilent(1.46, 1.5)); // well after the pause, the sound goes on
     }
 
     // A film whose sound begins a second after the picture.
@@ -219,7 +219,7 @@ TEST_F(AVAudioFileTest, DetectsTruncatedFiles) {
         EXPECT_EQ(part.isTruncated(), statesLength);
     }
 
-    // A file that leaves out most of its sound as silence is complete, too.
+    // A file may leave out silence. So it can be complete although it has little sound for its length.
     encode({"-af", "aselect='not(between(t,0.2,1.7))'", "-movflags", "+faststart"}, "pause.m4a");
     SampleReader pause(file("pause.m4a"), 16000);
     pause.readAll();

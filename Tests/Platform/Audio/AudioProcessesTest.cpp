@@ -13,7 +13,7 @@ using platform::AudioProcess;
 using platform::audioProcesses;
 using testing::UnorderedElementsAre;
 
-/// The only application that is known by the names of its executable and its package.
+/// Looks up an application by the name of its executable or its package. Knows only Zoom.
 std::optional<Application> lookUp(const std::string& name) {
     if (name == "zoom" || name == "zoom-client") return Application{"us.zoom.xos", "Zoom"};
     return std::nullopt;
@@ -76,14 +76,14 @@ TEST(ApplicationsTest, AreFoundByTheirExecutable) {
     EXPECT_EQ(applicationOfExecutable("/usr/bin/python3.11", {"/usr/bin/python3", "-E", "/usr/bin/recorder"}),
               (Application{"org.example.Recorder", "Sound Recorder"}));
 
-    EXPECT_EQ(applicationOfExecutable("org.example.Package"),
+    EXPECT_EQ(applicationOfExecutable("org.example.Package"), // the name of a desktop entry works, too
               (Application{"org.example.Package", "Package"}));
     EXPECT_EQ(applicationOfExecutable(""), std::nullopt);
     for (const char* zoom : {"/opt/zoom/zoom", "/snap/zoom-client/7/app"})
         EXPECT_EQ(applicationOfExecutable(zoom), (Application{"us.zoom.xos", "Zoom"}));
     EXPECT_EQ(platform::applicationOfProcess(0, lookUp), std::nullopt);
 
-    // An AppImage is a folder with "AppRun" and a desktop entry. Returns the path of a program in a new one.
+    // Creates an AppImage, a folder with "AppRun" and a desktop entry. Returns the path of a program in it.
     const auto programInAppImage = [&](const std::string& name, const std::string& content) {
         const platform::Path image = data / name;
         platform::files::createFolder(image);

@@ -92,7 +92,7 @@ TEST_P(MicrophoneTest, IgnoresMonitorsOfOutputs) {
     const auto desk = server.plugInMicrophone("desk", deskRate);
     const auto headset = server.plugInMicrophone("headset", headsetRate);
     server.control({"set-default-source", "output.monitor"});
-    EXPECT_EQ(microphone.format().sampleRate, deskRate) << "the first microphone instead";
+    EXPECT_EQ(microphone.format().sampleRate, deskRate) << "the first microphone instead of the monitor";
     server.control({"set-default-source", "headset"});
     EXPECT_EQ(microphone.format().sampleRate, headsetRate);
 

@@ -49,17 +49,17 @@ protected:
                    std::abs(levelOf(1000, latest, halfASecond, 16000) - expected.at1000Hz) < 0.01;
         });
     }
-    bool waitForMore(double seconds) const {
+    bool waitForMoreSeconds(double seconds) const {
         return probe_.waitFor([&, size = probe_.samples().size()](const auto& samples) {
             return samples.size() > size + static_cast<std::size_t>(seconds * 16000);
         });
     }
 
-    /// Returns the index of the newest playback stream.
+    /// Returns the index of the newest playback stream, with which the last line of the list begins.
     std::string newestPlayback() {
         const auto list = "\n" + server_.control({"list", "short", "sink-inputs"});
-        const auto start = list.rfind('\n', list.size() - 2) + 1;
-        return list.substr(start, list.find('\t', start) - start);
+        const auto lastLine = list.rfind('\n', list.size() - 2) + 1; // skips the line break at the end
+        return list.substr(lastLine, list.find('\t', lastLine) - lastLine);
     }
 
     test::PrivateSoundServer server_{GetParam()};
@@ -93,14 +93,14 @@ TEST_P(OtherProgramsAudioTest, DeliversAllSoundInRealTime) {
     EXPECT_NEAR(level, 0.5, 0.01);
 }
 
-/// An output may fetch two seconds of sound in advance. Here, that's all of it, before the capture can notice
-/// the program.
+/// An output may fetch two seconds of sound in advance. This program plays no more than that, so the output
+/// has fetched everything before the capture can notice the program.
 TEST_P(OtherProgramsAudioTest, RecordsWhatAnOutputHasFetchedInAdvance) {
     server_.control({"load-module", "module-null-sink", "sink_name=buffering"});
     server_.control({"set-default-sink", "buffering"});
     start();
     server_.play(std::vector<float>(16000 * 2, 0.5f))->wait();
-    ASSERT_TRUE(waitForMore(1));
+    ASSERT_TRUE(waitForMoreSeconds(1));
     EXPECT_GT(countAbove(0.1f, probe_.samples()), 16000u);
 }
 
@@ -113,12 +113,12 @@ TEST_P(OtherProgramsAudioTest, DeliversDelayedSoundWithItsOriginalTimes) {
     for (std::size_t i = 0; i < beeps.size(); ++i)
         if (i % interval >= interval - beepLength) beeps[i] = 0.5f;
     const auto program = server_.play(beeps);
-    ASSERT_TRUE(waitForMore(1));
+    ASSERT_TRUE(waitForMoreSeconds(1));
     test::pauseThisProcess(2.5);
-    ASSERT_TRUE(waitForMore(3));
+    ASSERT_TRUE(waitForMoreSeconds(3));
     if (GetParam() == test::PrivateSoundServer::Kind::pulseAudio) {
-        server_.hang(1.2); // it has buffered two seconds of the program's sound, and catches up
-        ASSERT_TRUE(waitForMore(2));
+        server_.hang(1.2); // the server has buffered two seconds of sound, and catches up
+        ASSERT_TRUE(waitForMoreSeconds(2));
     }
     audio_.stop();
 
@@ -150,7 +150,7 @@ TEST_P(OtherProgramsAudioTest, StopsAtOnceIfTheServerHangs) {
 TEST_P(OtherProgramsAudioTest, FailsIfTheServerNeverAnswers) {
     start();
     server_.ignoreClients();
-    std::this_thread::sleep_for(std::chrono::seconds(1));
+    std::this_thread::sleep_for(std::chrono::seconds(1)); // the capture tries to connect again
     const double begun = steadySeconds();
     audio_.stop();
     EXPECT_LT(steadySeconds() - begun, 5) << "waited for the server";
@@ -176,7 +176,7 @@ TEST_P(OtherProgramsAudioTest, FollowsProgramsToAnyOutput) {
                      "channel_map=aux0,aux1"});
     for (const char* output : {"headset", "television", "studio", "output", "headset", "television"}) {
         server_.control({"move-sink-input", playback, output});
-        ASSERT_TRUE(waitForMore(1));
+        ASSERT_TRUE(waitForMoreSeconds(1));
         ASSERT_TRUE(waitForTones({.at300Hz = 0.2})) << output;
     }
     // Moves it to another output and back, too fast for the capture to notice. PipeWire 1.4 may then leave
@@ -189,14 +189,14 @@ TEST_P(OtherProgramsAudioTest, FollowsProgramsToAnyOutput) {
     do {
         for (const char* output : {"headset", "television"})
             server_.control({"move-sink-input", playback, output});
-        ASSERT_TRUE(waitForMore(1));
+        ASSERT_TRUE(waitForMoreSeconds(1));
         isHeard = waitForTones({.at300Hz = 0.2});
     } while (!isHeard && playsNowhere());
     EXPECT_TRUE(isHeard);
 }
 
 TEST_P(OtherProgramsAudioTest, IgnoresTheProgramsVolume) {
-    const auto low = server_.play(tone(300, 16000, 60, 0.2));
+    const auto low = server_.play(tone(300, 16000, /*seconds=*/60, /*level=*/0.2));
     const auto playback = newestPlayback();
     start();
     const struct {
@@ -217,10 +217,11 @@ TEST_P(OtherProgramsAudioTest, IgnoresTheProgramsVolume) {
 }
 
 TEST_P(OtherProgramsAudioTest, TreatsNanAsSilence) {
+    // An output whose samples are integers couldn't pass on a NaN.
     server_.control(
         {"load-module", "module-null-sink", "sink_name=exact", "format=float32le", "norewinds=1"});
     server_.control({"set-default-sink", "exact"});
-    auto sound = tone(300, 16000, 60, 0.2);
+    auto sound = tone(300, 16000, /*seconds=*/60, /*level=*/0.2);
     for (std::size_t i = 0; i < sound.size(); i += 7777) sound[i] = std::nanf("");
     const auto low = server_.play(sound);
     start();
@@ -233,13 +234,13 @@ TEST_P(OtherProgramsAudioTest, ExcludesThisProcess) {
         pa_simple_new(nullptr, "own", PA_STREAM_PLAYBACK, nullptr, "own", &format, nullptr, nullptr, nullptr);
     ASSERT_NE(own, nullptr);
     std::jthread player([own](const std::stop_token& stop) {
-        const auto sound = tone(1000, 48000, 0.1);
+        const auto sound = tone(1000, 48000, /*seconds=*/0.1);
         while (!stop.stop_requested())
             pa_simple_write(own, sound.data(), sound.size() * sizeof(float), nullptr);
         pa_simple_free(own);
     });
     start();
-    const auto other = server_.play(tone(300, 16000, 60, 0.2));
+    const auto other = server_.play(tone(300, 16000, /*seconds=*/60, /*level=*/0.2));
     EXPECT_TRUE(waitForTones({.at300Hz = 0.2}));
     EXPECT_EQ(countAbove(0.25f, probe_.samples()), 0u) << "heard its own sound";
 }
@@ -252,7 +253,8 @@ TEST_P(OtherProgramsAudioTest, FrequentVolumeChangesDontDelayIt) {
         server.connect();
         for (int i = 0; !stop.stop_requested(); ++i) {
             const pa_volume_t volume = i % 2 == 0 ? 10'000 : 40'000;
-            std::this_thread::sleep_for(std::chrono::milliseconds(2)); // the capture always sees a new change
+            // The volume changes again before the capture has handled the last change.
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
             pa_cvolume volumes;
             pa_cvolume_set(&volumes, 1, volume);
             const std::lock_guard guard(server);
@@ -260,15 +262,15 @@ TEST_P(OtherProgramsAudioTest, FrequentVolumeChangesDontDelayIt) {
                 pa_context_set_sink_input_volume(server.context(), playback, &volumes, nullptr, nullptr));
         }
     });
-    EXPECT_TRUE(waitForMore(2));
+    EXPECT_TRUE(waitForMoreSeconds(2));
 }
 
 TEST_P(OtherProgramsAudioTest, SurvivesAServerRestart) {
     start();
     server_.crash();
-    ASSERT_TRUE(waitForMore(1)) << "silence";
+    ASSERT_TRUE(waitForMoreSeconds(1)) << "must deliver silence without a server";
     server_.restart();
-    const auto low = server_.play(tone(300, 16000, 60, 0.2));
+    const auto low = server_.play(tone(300, 16000, /*seconds=*/60, /*level=*/0.2));
     EXPECT_TRUE(waitForTones({.at300Hz = 0.2}));
 
     server_.crash();

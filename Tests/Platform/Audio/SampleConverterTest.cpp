@@ -45,7 +45,9 @@ TEST(SampleConverterTest, ResultDoesNotDependOnThePieceSize) {
         const auto result = converted(converter, samples, from, piece);
         const auto expected = tone(300, to, static_cast<double>(count) / from);
         ASSERT_NEAR(static_cast<double>(result.size()), static_cast<double>(count) * to / from, 0.5);
-        // The converter's filter covers 128 samples at the lower rate, and is incomplete at both ends.
+        // The converter's filter covers 128 samples at the lower rate, and is incomplete at both ends. That
+        // is 128 samples of the result, or 128 * to / from if the result has the higher rate. The sum is
+        // enough for either case.
         const std::size_t filterLength = from == to ? 0 : 128 * to / from + 128;
         const std::size_t edge = std::min(expected.size() / 4, filterLength);
         double worst = 0;
@@ -118,7 +120,7 @@ TEST(SampleConverterTest, HandlesInvalidSamplesAndFormats) {
     SampleConverter converter(16000);
     const std::vector invalid{0.5f, std::nanf(""), infinity, -infinity, 1e30f, -70.0f};
     EXPECT_THAT(converted(converter, invalid, 16000, invalid.size()),
-                ElementsAre(0.5f, 0, 0, 0, 50, -50)); // clipped at 50
+                ElementsAre(0.5f, 0, 0, 0, 50, -50)); // clipped at 50 times full scale
 
     auto samples = tone(300, 48000, 1);
     samples[24000] = std::nanf("");
@@ -146,14 +148,14 @@ TEST(AVAudioPCMBufferTest, MeanKeepsTheLoudnessOfASingleChannel) {
         double expected;            ///< level of the tone in the mean
     } cases[] = {
         {{0.2}, 0.2},
-        {{0.2, 0}, 0.1},     // for two channels, the plain average is loud enough
+        {{0.2, 0}, 0.1},     // the average of two channels is never amplified
         {{0.2, -0.18}, 0.2}, // they would cancel each other out
         {{0, 0, 0.2, 0, 0, 0}, 0.2},
         {{0.2, 0.2, 0.2, 0.2}, 0.2},
         {{0.2, -0.2, 0, 0.002}, 16 * 0.002 / 4}, // the average is amplified at most 16 times
         {{0, 0, 0}, 0},
     };
-    constexpr std::size_t length = 9999; // isn't a multiple of the 50 ms in which the function works
+    constexpr std::size_t length = 9999; // isn't a multiple of 50 ms, the length of the function's blocks
     for (const auto& [levels, expected] : cases) {
         SCOPED_TRACE(testing::Message() << levels.size() << " channels, " << expected);
         AVAudioPCMBuffer buffer(AVAudioFormat::standard(44100, levels.size()), length + 1);
@@ -163,7 +165,7 @@ TEST(AVAudioPCMBufferTest, MeanKeepsTheLoudnessOfASingleChannel) {
                               buffer.floatChannelData(channel));
         const auto mono = buffer.meanKeepingLoudness();
         ASSERT_EQ(mono.size(), length);
-        for (std::size_t at = 0; at < 9900; at += 2200)
+        for (const std::size_t at : {0, 2200, 4400, 6600, 8800}) // near the start of each block
             EXPECT_NEAR(levelOf(441, mono.data() + at, 1000, 44100), expected, 0.001) << at;
     }
 }

@@ -70,7 +70,7 @@ TEST_F(SoundTrackTest, CompensatesForClockDrift) {
     for (const double clock : {1.0, 1.0002, 0.9998}) {
         speed = clock;
         play(600);
-        EXPECT_LT(std::abs(maxBeepOffset(500)), 0.04) << clock;
+        EXPECT_LT(std::abs(maxBeepOffset(/*lastSeconds=*/500)), 0.04) << clock;
     }
 }
 
@@ -81,14 +81,14 @@ TEST_F(SoundTrackTest, FillsMissingSoundWithSilence) {
     mix();
     EXPECT_GT(mixedSeconds(), now_ - 0.2) << "the mix needn't wait";
     play(5);
-    EXPECT_LT(std::abs(maxBeepOffset(5)), 0.04);
+    EXPECT_LT(std::abs(maxBeepOffset(/*lastSeconds=*/5)), 0.04);
 }
 
 TEST_F(SoundTrackTest, RecoversFromAWrongTimestamp) {
     play(5);
     play(0.1, /*timestampError=*/0.6);
     play(10);
-    EXPECT_LT(std::abs(maxBeepOffset(5)), 0.15) << "still late by the wrong 0.6 s";
+    EXPECT_LT(std::abs(maxBeepOffset(/*lastSeconds=*/5)), 0.15) << "still late by the wrong 0.6 s";
 }
 
 } // namespace

@@ -56,7 +56,8 @@ TEST_F(AutostartTest, StartsTheProgramWithItsArguments) {
     EXPECT_STREQ(arguments[1], "--at-login");
     EXPECT_STREQ(arguments[2], "100%%");
     EXPECT_EQ(value("Name[pl]"), "Lavena po polsku");
-    EXPECT_EQ(value("DBusActivatable"), "");
+    EXPECT_EQ(value("DBusActivatable"), "")
+        << "would let the desktop start the program without its arguments";
 
     entry.set(false);
     EXPECT_FALSE(entry.isOn());

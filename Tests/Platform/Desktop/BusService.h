@@ -44,7 +44,7 @@ public:
     }
 
     /// Whether the call that is being answered allows the bus to start the service if it isn't running.
-    bool starts = false;
+    bool callMayStartService = false;
 
     /// Emits a signal. The interface is named like the service, unless given.
     void emitSignal(const char* signal, GVariant* values, const char* interface = nullptr) {
@@ -57,7 +57,7 @@ private:
         if (!isIncoming || g_dbus_message_get_message_type(message) != G_DBUS_MESSAGE_TYPE_METHOD_CALL ||
             path_ != g_dbus_message_get_path(message))
             return message;
-        starts = !(g_dbus_message_get_flags(message) & G_DBUS_MESSAGE_FLAGS_NO_AUTO_START);
+        callMayStartService = !(g_dbus_message_get_flags(message) & G_DBUS_MESSAGE_FLAGS_NO_AUTO_START);
         if (GVariant* values =
                 answer_(g_dbus_message_get_member(message), g_dbus_message_get_body(message))) {
             const platform::desktop::Object<GDBusMessage> reply(g_dbus_message_new_method_reply(message));

@@ -46,7 +46,7 @@ TEST(Keyring, StoresOneSecretPerName) {
 }
 
 /// Reading and removing try to unlock the secret first. Here, the keyring can't ask the user for the
-/// password, so it stays locked. The keyring itself refuses to store a new secret.
+/// password, so it stays locked.
 TEST(Keyring, RefusesChangesWhileLocked) {
     test::PrivateSessionBus bus;
     bus.startKeyring();
@@ -65,6 +65,7 @@ TEST(Keyring, RefusesChangesWhileLocked) {
     }
     EXPECT_TRUE(keyring.has(name));
     EXPECT_EQ(failureOf([&] { keyring.read(name); }).kind, DesktopError::Case::locked);
+    // store() leaves the unlocking to the keyring, which refuses the new secret.
     EXPECT_EQ(failureOf([&] { keyring.store(name, "new"); }).kind, DesktopError::Case::refused);
     EXPECT_EQ(failureOf([&] { keyring.remove(name); }).kind, DesktopError::Case::locked);
 

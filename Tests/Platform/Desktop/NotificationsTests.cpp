@@ -91,7 +91,7 @@ TEST(Notifications, NeverBlockTheProgram) {
     test::PrivateSessionBus bus;
     secondsToPost(100); // without a service, this must end
     test::BusService silent(service, path, [](auto...) { return nullptr; });
-    EXPECT_LT(secondsToPost(100), 4) << "waited until the service's answer to the first was overdue";
+    EXPECT_LT(secondsToPost(100), 4) << "mustn't wait until the first answer is overdue";
 }
 
 /// At login, the desktop may start later than the program.

@@ -76,7 +76,7 @@ TEST_F(SingleInstanceTest, OneInstanceReceivesAllRequests) {
             char nothing;
             if (read(gate[0], &nothing, 1) != 0) return 1;
             SingleInstance instance(name, std::to_string(start));
-            if (instance.runningInstance()) return 0;
+            if (instance.runningInstance()) return 0; // another one runs already
             note(fmt::format("runs {}", start));
             std::promise<void> enough;
             int heard = 0;
@@ -97,8 +97,8 @@ TEST_F(SingleInstanceTest, OneInstanceReceivesAllRequests) {
     for (auto& copy : copies) EXPECT_THAT(copy->end(), testing::AnyOf(0, -SIGKILL));
     close(gate[0]);
 
-    std::set<std::string> seen; // every start has run itself or was answered
-    std::string running;        // the number of the start that runs at this point
+    std::set<std::string> seen; // the numbers of all processes that ran, or whose requests were answered
+    std::string running;        // the number of the instance that runs at this point
     int instances = 0;
     for (const auto& line : notes()) {
         const auto number = line.substr(line.find(' ') + 1);

@@ -31,13 +31,13 @@ TEST(StayingAwake, LastsAsLongAsTheResult) {
     };
     const test::BusService desktop("org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop",
                                    agree);
-    const auto withDesktop = before + 1;
+    const auto connectionsWithDesktop = before + 1;
     auto awake = platform::stayAwake("lavena", "Transcribing");
     EXPECT_TRUE(awake);
     EXPECT_EQ(asked, "Inhibit('', 4, {'reason': <'Transcribing'>})");
-    test::waitUntil("the request's connection", [&] { return connections() == withDesktop + 1; });
+    test::waitUntil("the request's connection", [&] { return connections() == connectionsWithDesktop + 1; });
     awake.reset();
-    test::waitUntil("the end of the request", [&] { return connections() == withDesktop; });
+    test::waitUntil("the end of the request", [&] { return connections() == connectionsWithDesktop; });
 
     // The portal doesn't know the name of a program that was started in a terminal, and GNOME requires one.
     const test::BusService gnome("org.gnome.SessionManager", "/org/gnome/SessionManager", agree);

@@ -47,7 +47,7 @@ TEST(JsonTests, DistinguishesTypes) {
     EXPECT_EQ(*values[2].integer(), 12);
     EXPECT_EQ(*values[3].fraction(), -0.5);
     EXPECT_FALSE(values[3].wholeNumber());
-    EXPECT_FALSE(values[4].integer()); // written as 12.0
+    EXPECT_FALSE(values[4].integer()); // written as 12.0, so it is stored as a fraction
     EXPECT_EQ(values[4].wholeNumber(), 12);
     EXPECT_EQ(values[5].wholeNumber(), 1000);
     EXPECT_EQ(json.find("c")->number(), 0x1p63);

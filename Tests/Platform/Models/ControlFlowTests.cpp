@@ -122,7 +122,8 @@ TEST(ControlFlow, EndlessLoopIsAnError) {
         } -> (r);)");
     const MLModel model(folder.path());
     EXPECT_THROW(model.prediction(input(4)), MLModelError) << "counts down, so it stays below 7";
-    EXPECT_THAT(model.prediction(input(8))->multiArray("r")->toInts(), testing::ElementsAre(8)) << "no round";
+    EXPECT_THAT(model.prediction(input(8))->multiArray("r")->toInts(), testing::ElementsAre(8))
+        << "the loop ends at once";
 }
 
 // Recurrent layers are converted to loops like this one, in which each round changes one row of an array.

@@ -49,8 +49,8 @@ private:
             "0", "1", "2", "3", "-1", "-3", "7", "?", "4294967296", "1e39", "nan", "9223372036854775807"};
         const std::size_t first = content.find_first_of("0123456789", at);
         if (first == std::string::npos) return;
-        const std::size_t last = std::min(content.find_first_not_of("0123456789", first), content.size());
-        content.replace(first, last - first, numbers[randomBelow(std::size(numbers))]);
+        const std::size_t end = std::min(content.find_first_not_of("0123456789", first), content.size());
+        content.replace(first, end - first, numbers[randomBelow(std::size(numbers))]);
     }
 
     std::mt19937 random_;

@@ -188,6 +188,7 @@ TEST(DamagedModels, RunningOutOfFileHandlesIsNotReportedAsDamage) {
             reason = error.reason;
         }
         ::setrlimit(RLIMIT_NOFILE, &usual);
-        EXPECT_EQ(reason, MLModelError::Reason::unsupported) << "the reason if a fresh copy won't help";
+        EXPECT_EQ(reason, MLModelError::Reason::unsupported)
+            << "for damaged files, callers get a fresh copy, which wouldn't help here";
     }
 }

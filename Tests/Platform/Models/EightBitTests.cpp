@@ -58,7 +58,7 @@ struct Network {
     std::string name;
     std::vector<int> input = {1, inChannels, positions}; ///< the shape of "x"
     Write write;
-    double maxError = 0.012;               ///< as a share of a usual result
+    double maxError = 0.012; ///< relative to the result for inputs without outliers; 8 bits cost about 1 %
     std::vector<int> outlierChannels = {}; ///< input channels that have much larger numbers or weights
     float outlierScale = 1;                ///< how much larger the numbers of these channels are
 };
@@ -125,8 +125,9 @@ std::vector<float> weightsWithOutliers(float factor) {
     return weights;
 }
 
-/// Returns the cubes of whole numbers from -8 to 7. With up to 16 values, weights are stored in 4 bits each.
-std::vector<float> weightsOf16Values(bool exceptInOneChannel = false) {
+/// Returns weights with only 16 different values, unevenly spaced: the cubes of -8 to 7. Such weights are
+/// stored in 4 bits each.
+std::vector<float> weightsWithOnly16Values(bool exceptInOneChannel = false) {
     std::vector<float> weights = randomWeights(16);
     for (std::size_t i = 0; i < weights.size(); ++i) {
         const bool isException = exceptInOneChannel && i / inChannels == 1;
@@ -141,7 +142,8 @@ std::vector<float> weightsWithRoundingBias() {
     constexpr int values[16] = {-5055, -3107, -1895, -1124, -686, -396, -183, -72,
                                 45,    197,   421,   690,   1149, 1909, 3080, 5028};
     std::vector<float> weights = randomWeights(16);
-    for (float& weight : weights) weight = float(values[int(std::floor(weight)) + 8]);
+    for (float& weight : weights)
+        weight = float(values[int(std::floor(weight)) + 8]); // floor() returns -8 to 7
     return weights;
 }
 
@@ -159,27 +161,29 @@ const Network networks[] = {
     {.name = "Convolution",
      .write =
          [](FolderWriter& writer) {
-             const std::vector<int> shape{1, outChannels, positions}, weights{outChannels, inChannels, 1};
-             const auto sum = writer.add(shape, convolve({.bias = writer.weight({outChannels}, biasScale),
-                                                          .weight = writer.weight(weights, weightScale)}));
-             const auto active = writer.add(shape, "gelu(mode = string(\"EXACT\"), x = " + sum + ")");
-             const auto other = writer.add(shape, convolve({.weight = writer.weight(weights, weightScale)}));
-             return writer.add(shape, fmt::format("add(x = {}, y = {})", active, other));
+             const std::vector<int> shape{1, outChannels, positions}, weightShape{outChannels, inChannels, 1};
+             const auto withBias =
+                 writer.add(shape, convolve({.bias = writer.weight({outChannels}, biasScale),
+                                             .weight = writer.weight(weightShape, weightScale)}));
+             const auto active = writer.add(shape, "gelu(mode = string(\"EXACT\"), x = " + withBias + ")");
+             const auto withoutBias =
+                 writer.add(shape, convolve({.weight = writer.weight(weightShape, weightScale)}));
+             return writer.add(shape, fmt::format("add(x = {}, y = {})", active, withoutBias));
          }},
     {.name = "FeedForward",
      .write =
          [](FolderWriter& writer) {
-             constexpr int hiddenChannels = 700;
-             const std::vector<int> wide{1, inChannels, positions}, narrow{1, hiddenChannels, positions};
+             constexpr int hiddenChannels = 700; // like the other sizes, not a multiple of a tile's
+             const std::vector<int> outer{1, inChannels, positions}, hidden{1, hiddenChannels, positions};
              const auto first = writer.add(
-                 narrow, convolve({.bias = writer.weight({hiddenChannels}, biasScale),
+                 hidden, convolve({.bias = writer.weight({hiddenChannels}, biasScale),
                                    .weight = writer.weight({hiddenChannels, inChannels, 1}, weightScale)}));
-             const auto active = writer.add(narrow, "gelu(mode = string(\"EXACT\"), x = " + first + ")");
+             const auto active = writer.add(hidden, "gelu(mode = string(\"EXACT\"), x = " + first + ")");
              const auto second = writer.add(
-                 wide, convolve({.bias = writer.weight({inChannels}, biasScale),
-                                 .weight = writer.weight({inChannels, hiddenChannels, 1}, weightScale),
-                                 .input = active}));
-             return writer.add(wide, "add(x = x, y = " + second + ")");
+                 outer, convolve({.bias = writer.weight({inChannels}, biasScale),
+                                  .weight = writer.weight({inChannels, hiddenChannels, 1}, weightScale),
+                                  .input = active}));
+             return writer.add(outer, "add(x = x, y = " + second + ")");
          }},
     {.name = "WideConvolution",
      .write = withRandomWeights(convolve({.weight = "{}", .kernel = 3, .stride = 2}),
@@ -196,16 +200,16 @@ const Network networks[] = {
              const std::vector<int> shape{positions, outChannels};
              const auto bias = writer.weight({outChannels}, biasScale),
                         weight = writer.weight({outChannels, inChannels}, weightScale);
-             const auto sum =
+             const auto withBias =
                  writer.add(shape, fmt::format("linear(bias = {}, weight = {}, x = x)", bias, weight));
-             const auto other = writer.add(shape, fmt::format("linear(weight = {}, x = x)", weight));
-             return writer.add(shape, fmt::format("add(x = {}, y = {})", other, sum));
+             const auto withoutBias = writer.add(shape, fmt::format("linear(weight = {}, x = x)", weight));
+             return writer.add(shape, fmt::format("add(x = {}, y = {})", withoutBias, withBias));
          }},
     {.name = "LinearAtThreePositions",
      .input = {3, inChannels},
      .write = withRandomWeights("linear(weight = {}, x = x)", /*weightShape=*/{outChannels, inChannels},
                                 /*resultShape=*/{3, outChannels})},
-    // The numbers or the weights of a few input channels are a hundred times as large as the others.
+    // In a few input channels, elements of x or weights are a hundred times as large as in the others.
     {.name = "LargeInputs",
      .write = convolutionWith(randomWeights(0.2f)),
      .maxError = 0.05,
@@ -215,7 +219,7 @@ const Network networks[] = {
      .write = convolutionWith(weightsWithOutliers(100)),
      .maxError = 0.05,
      .outlierChannels = fewChannels},
-    // Here small weights make up for the large numbers, so these channels count no more than the others.
+    // Here small weights make up for the large elements, so these channels count no more than the others.
     {.name = "LargeInputsWithSmallWeights",
      .write = convolutionWith(weightsWithOutliers(0.01f)),
      .outlierChannels = fewChannels,
@@ -247,13 +251,14 @@ const Network networks[] = {
      .write = withRandomWeights("matmul(transpose_x = bool(true), x = {}, y = x)",
                                 /*weightShape=*/{inChannels, outChannels},
                                 /*resultShape=*/{2, outChannels, positions})},
-    {.name = "WeightsOf16Values", .write = convolutionWith(weightsOf16Values())},
-    {.name = "WeightsOf16ValuesAtOnePosition",
+    {.name = "WeightsWithOnly16Values", .write = convolutionWith(weightsWithOnly16Values())},
+    {.name = "WeightsWithOnly16ValuesAtOnePosition",
      .input = {1, inChannels},
-     .write = linearWith(weightsOf16Values(), /*inputPositions=*/1)},
-    {.name = "WeightsOf16ValuesExceptInOneChannel",
-     .write = convolutionWith(weightsOf16Values(/*exceptInOneChannel=*/true))},
-    // After the activation no number is negative, so an error in the weights' average would add up.
+     .write = linearWith(weightsWithOnly16Values(), /*inputPositions=*/1)},
+    {.name = "WeightsWithOnly16ValuesExceptInOneChannel",
+     .write = convolutionWith(weightsWithOnly16Values(/*exceptInOneChannel=*/true))},
+    // If these weights are simply rounded, their average changes. After the activation no input is negative,
+    // so these errors would add up instead of cancelling each other out.
     {.name = "WeightsWithRoundingBiasAfterActivation",
      .input = {positions, inChannels},
      .write =
@@ -384,13 +389,14 @@ TEST(EightBitModels, AttentionKeepsSmallShares) {
 
     const MLMultiArray x = whisper::noise({1, 3 * heads, depth, length});
     // Queries of about 1 give the first position a score of about log(length), and all others one of about 0.
-    const double firstKey = std::log(length) * 8 / depth;
+    // So the first position gets about as much attention as all others together.
+    const double firstKey = std::log(length) * 8 / depth; // the network divides scores by 8
     for (int head = 0; head < heads; ++head)
         for (int i = 0; i < depth; ++i) {
             for (int position = 0; position < length; ++position)
                 x.set({0, head, i, position}, 1 + x[{0, head, i, position}]);
             x.set({0, heads + head, i, 0}, firstKey);
-            x.set({0, 2 * heads + head, i, 0}, 0);
+            x.set({0, 2 * heads + head, i, 0}, 0); // the first value
         }
     const MLMultiArray expected = output(MLModel(folder.path()), x);
     withAndWithoutIntegerInstructions([&] {

@@ -14,8 +14,8 @@
 
 using namespace platform;
 
-// Some groups of operations are fused into a single one, which must return the same. It doesn't store their
-// intermediate results, so a program that returns one of these, too, keeps the operations separate.
+// Some groups of operations are fused into a single one, which must return the same. A fused operation stores
+// no intermediate results. So if a program also returns one of these, the operations stay separate.
 
 namespace {
 

@@ -12,15 +12,15 @@
 namespace platform::network {
 namespace {
 
-// `integerFunctions()` returns the implementation for this processor. The following are the ones for older
-// processors: with narrower registers, and without the instruction that multiplies and adds at once.
+// `integerFunctions()` returns the implementation for this processor. The following are those for simpler
+// ones: with registers of 32 instead of 64 bytes, and also without an instruction for sums of products.
 #define VECTOR_BYTES 32
 #define VECTORS_AT_ONCE 2
 #define ENCODING "" // no prefix for the instructions
 #pragma GCC push_options
 #pragma GCC target("avx512f,avx512bw,avx512vl,avx512vnni")
 #define HAS_SUMS_OF_PRODUCTS 1
-namespace narrow {
+namespace registersOf32Bytes {
 #include "Platform/Models/Kernels/IntegerSumsBody.h"
 }
 #undef HAS_SUMS_OF_PRODUCTS
@@ -28,7 +28,7 @@ namespace narrow {
 #pragma GCC push_options
 #pragma GCC target("avx2")
 #define HAS_SUMS_OF_PRODUCTS 0
-namespace older {
+namespace withoutSumsOfProducts {
 #include "Platform/Models/Kernels/IntegerSumsBody.h"
 }
 #pragma GCC pop_options
@@ -37,8 +37,8 @@ std::vector<const IntegerFunctions*> implementationsForThisProcessor() {
     std::vector<const IntegerFunctions*> found;
     if (integerFunctions()) found.push_back(integerFunctions());
     if (__builtin_cpu_supports("avx512vnni") && __builtin_cpu_supports("avx512vl"))
-        found.push_back(&narrow::functions);
-    if (__builtin_cpu_supports("avx2")) found.push_back(&older::functions);
+        found.push_back(&registersOf32Bytes::functions);
+    if (__builtin_cpu_supports("avx2")) found.push_back(&withoutSumsOfProducts::functions);
     return found;
 }
 
@@ -82,7 +82,8 @@ void expectExactTile(const Multiply& multiply, const std::vector<RowElement>& ro
 
 TEST(IntegerSums, OfBytesAreExact) {
     constexpr std::int64_t depth = IntegerFunctions::maxRowBytes;
-    // Scales of 1 and offsets of 0 leave the sums as they are. Single precision holds them exactly.
+    // Scales of 1 and offsets of 0 leave the sums as they are. Single precision holds them exactly. `rowSums`
+    // may have any values, because they are multiplied by the offsets.
     const std::vector<float> ones(tileColumns, 1), zeros(tileColumns, 0);
     const IntegerFunctions::Scales scales{.rowScales = ones.data(),
                                           .rowSums = ones.data(),
@@ -109,7 +110,8 @@ TEST(IntegerSums, OfShortsAreExact) {
 // stored themselves or, in half the space, as indices into a table.
 TEST(IntegerSums, MultiplyVectorsWithAndWithoutTables) {
     constexpr std::int64_t rowCount = 4, parts = 3, partDepth = 192;
-    constexpr std::int64_t tableSize = 16, bytesReadAtOnce = 64; // from the start of each table
+    // From the start of each table, 64 bytes are read at once, so other bytes must follow the last table.
+    constexpr std::int64_t tableSize = 16, bytesReadAtOnce = 64;
     const auto stored = randomNumbers<std::int8_t>(parts * rowCount * partDepth, -127, 127),
                tables = randomNumbers<std::int8_t>((rowCount - 1) * tableSize + bytesReadAtOnce, -127, 127);
     // The vector's 16-bit numbers are stored as high and low bytes.

@@ -34,7 +34,8 @@ TEST(LoadedFolder, FunctionsShareWeightsThatTheyUnpackTheSameWay) {
 }
 
 TEST(LoadedFolder, StoresOnlyTheFinalResultOfUnpackingInSteps) {
-    // Results of up to 64 bytes are recognised by their content. These take 80 bytes.
+    // At 80 bytes, `nonZero` is too large to be compared by its content. The functions share `w` only if the
+    // folder notices that both make `nonZero` in the same way.
     const std::string text = R"(func NAME<ios18>(tensor<fp32, [20]> x) {
         tensor<uint1, [20]> mask, tensor<fp32, [20]> nonZero = constexpr_lut_to_sparse(indices_mask = tensor<uint1, [20]>(ONES), indices_nonzero_data = tensor<uint1, [20]>(ONES), lut = tensor<fp32, [1, 2, 1]>([5, 6]));
         tensor<fp32, [20]> w = constexpr_sparse_to_dense(mask = mask, nonzero_data = nonZero);
@@ -61,7 +62,7 @@ TEST(DerivedConstants, AreNotMixedUpIfAnAddressIsReused) {
                                                      reinterpret_cast<const std::byte*>(number.get()));
         const Constant constant{.data = std::make_shared<const ConstantData>(bytes),
                                 .byteCount = sizeof(float)};
-        converted.push_back(constants.expanded(constant));
+        converted.push_back(constants.cachedTensor(constant));
         ASSERT_EQ(converted.back().reals()[0], i);
     }
 }

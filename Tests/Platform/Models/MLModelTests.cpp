@@ -44,7 +44,7 @@ const char* const doubling = R"(func main<ios17>(tensor<fp16, [2, 3]> x) {
 
 struct FlexibleInput {
     const char *name, *defaultShape;
-    const char* sizes; ///< first and last size of each dimension
+    const char* sizes; ///< the smallest and the greatest allowed size of each dimension
 };
 
 /// Returns the part of a function's declaration that lets inputs have different shapes.
@@ -78,7 +78,8 @@ TEST(MLModel, NamesAMissingFunction) {
 }
 
 TEST(MLModel, RejectsPartsOfAnInputInOtherShapesThanDeclared) {
-    // Half of x is [2, 1, 2], not [1, 1, 4].
+    // Half of x is [2, 1, 2], not [1, 1, 4]. This must also be noticed if x isn't copied, but read in place.
+    // That is possible here, as x is only split and multiplied by vectors.
     const ModelFolder folder(R"(func main<ios17>(tensor<fp16, [2, 1, 4]> x, tensor<fp32, [1, 1, 2]> v) {
         tensor<fp16, [1, 1, 4]> half, tensor<fp16, [1, 1, 4]> otherHalf = split(axis = int32(2), num_splits = int32(2), x = x);
         tensor<fp16, [1, 2, 2]> matrix = reshape(shape = tensor<int32, [3]>([1, 2, 2]), x = half);
@@ -163,7 +164,8 @@ TEST(MLModel, ReadsCachesOfAnyTypeAndStridesAndLeavesThemAlone) {
 }
 
 // The program declares a single length of x, but the metadata allows others. Like a decoder's caches, x is
-// only split and multiplied by vectors, so it may be read in place.
+// only split and multiplied by vectors. So the model may read x in place instead of copying it, and must find
+// the right elements for every length.
 TEST(MLModel, TakesInputsOfEveryLengthThatItsDescriptionAllows) {
     const ModelFolder folder(R"(func main<ios17>(tensor<fp16, [1, 4, 64]> x, tensor<fp32, [1, 1, 2]> v) {
         tensor<fp16, [1, 2, ?]> half, tensor<fp16, [1, 2, ?]> otherHalf = split(axis = int32(1), num_splits = int32(2), x = x);
@@ -211,7 +213,7 @@ TEST(MLModel, WritesIntoOutputBackingsWithGaps) {
     EXPECT_THAT(four.toFloats(), ElementsAre(5 + 1, 0, 7 + 2, 0));
 }
 
-// Callers may try again with the same inputs, even if one of them is also a backing.
+// Callers may try again with the same inputs, even if an output was to replace one of them.
 TEST(MLModel, LeavesInputsIntactIfAnOutputBackingDoesNotFit) {
     const ModelFolder folder(sumAndDifference);
     const MLModel model(folder.path());
@@ -247,7 +249,8 @@ TEST(MLModel, StatesKeepWhatPredictionsWrite) {
     model.prediction(Inputs({{"x", MLMultiArray::ofFloats({2}, {3, 1})}}), state);
     const auto output = model.prediction(Inputs({{"x", MLMultiArray::ofFloats({2}, {4, 1})}}), state);
     EXPECT_THAT(output->multiArray("old")->toFloats(), ElementsAre(3, 1)) << "read before the write";
-    EXPECT_THAT(output->multiArray("y")->toFloats(), ElementsAre(10 * (3 + 4), 10 * (1 + 1)));
+    EXPECT_THAT(output->multiArray("y")->toFloats(), ElementsAre(10 * (3 + 4), 10 * (1 + 1)))
+        << "ten times the total";
     EXPECT_THAT(state.multiArray("total").toFloats(), ElementsAre(3 + 4, 1 + 1));
     EXPECT_THAT(state.multiArray("previous").toFloats(), ElementsAre(3, 1));
 }
@@ -333,7 +336,8 @@ TEST(MLModel, LoadsEvenIfTheDefaultShapesDoNotFitEachOther) {
     EXPECT_THAT(result(MLModel(folder.path()), input), ElementsAre(0, 0, 0, 0));
 }
 
-/// Returns the length of x, and the sum of its elements twice if they are all equal.
+/// Returns the length of x. Then writes x twice in a row, and returns the sum of every other element, from
+/// the first and from the second on. If all elements of x are equal, each of these is the sum of x.
 const char* const lengthAndSums = R"(func main<ios17>(tensor<fp32, [?]> x) {
     tensor<int32, [1]> length = shape(x = x);
     tensor<fp32, [?]> twice = concat(axis = int32(0), values = (x, x));
@@ -346,7 +350,7 @@ static int wrongPredictionsWhileGrowing(const MLModel& model, int step) {
     int wrong = 0;
     for (int length = 2; length < 40; length += step) {
         const MLMultiArray x({length}, Type::float32);
-        x.fill(step);
+        x.fill(step); // tells this thread's sums from those of threads with other steps
         const auto outputs = model.prediction(Inputs({{"x", x}}));
         const float sum = length * step;
         if ((*outputs->multiArray("length"))[0] != length ||
@@ -442,7 +446,8 @@ TEST(MLModel, PredictsOnManyThreadsAtOnce) {
     EXPECT_EQ(wrong, 0);
 }
 
-// Values that depend on one input alone are kept for later predictions, even if they are outputs.
+// Values that depend on one input alone are kept for later predictions, even if they are outputs. These
+// mustn't be overwritten while a caller still reads them.
 TEST(MLModel, OutputsStayIntactWhileOtherThreadsPredict) {
     const ModelFolder folder(R"(func main<ios17>(tensor<fp32, [1, 4]> sound, tensor<fp32, [1]> token) {
         tensor<fp32, [200000, 4]> many = tile(x = sound, reps = tensor<int32, [2]>([200000, 1]));

@@ -23,7 +23,7 @@ MLMultiArray padded(MLMultiArrayDataType type) {
 
 } // namespace
 
-TEST(MLMultiArray, CopiesIntoRowsWithGapsOfAnyType) {
+TEST(MLMultiArray, ConvertsElementsWhenCopyingIntoRowsWithGaps) {
     const auto source = MLMultiArray::ofFloats({2, 3}, {-1.75f, 0.5f, 1, 2.9f, 300, 70000});
     for (const auto type : {MLMultiArrayDataType::float32, MLMultiArrayDataType::float64}) {
         const MLMultiArray target = padded(type);
@@ -56,7 +56,8 @@ TEST(MLMultiArray, StridesCanTransposeAMatrix) {
 
 // Arrays convert many numbers at once, and `Float16` converts a single one.
 TEST(MLMultiArray, ConvertsToHalfPrecisionAsFloat16Does) {
-    std::vector<float> values; // from those that are too small for half precision up to infinity
+    // From 2^-25, which is too small for half precision, to over 2^11, with fractions that must be rounded.
+    std::vector<float> values;
     for (int i = 0; i < 37; ++i) values.push_back(std::ldexp(1.0f + 0.0007f * i, i - 25) * (i % 2 ? -1 : 1));
     values.push_back(std::numeric_limits<float>::infinity());
     const auto floats = MLMultiArray::ofFloats({std::int64_t(values.size())}, values);

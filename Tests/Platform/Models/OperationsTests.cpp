@@ -47,7 +47,7 @@ struct Tensor {
     }
 };
 
-/// Reads tensors that are separated by semicolons.
+/// Reads tensors, written as described above, that are separated by semicolons. Skips the bars.
 std::vector<Tensor> tensors(const std::string& text, bool areNamed) {
     std::vector<Tensor> result;
     std::istringstream list(text);
@@ -195,7 +195,8 @@ TEST(Operations, ComputeElementwise) {
          "int32 [5] -2 0 0 2 2147483647"},
         {R"(cast(dtype = string("fp32"), x = x))", "x int32 [4] -7 -3 0 4", "fp32 [4] -7 -3 0 4"},
         {R"(cast(dtype = string("bool"), x = x))", "x fp32 [3] 0 0.5 -2", "bool [3] 0 1 1"},
-        // A cast to 8 bits drops the higher bits: 300 - 256 = 44. A cast to 16 bits keeps every value.
+        // A cast to 8 bits drops the higher bits: 300 - 256 = 44. A cast to 16 bits keeps every value,
+        // because many models cast indices that may not fit.
         {R"(cast(dtype = string("uint8"), x = x))", "x int32 [3] -1 5 300", "int32 [3] 255 5 44"},
         {R"(cast(dtype = string("int16"), x = x))", "x int32 [3] -1 33000 480000",
          "int32 [3] -1 33000 480000"},
@@ -367,13 +368,12 @@ TEST(Operations, MoveData) {
         // In a new shape, 0 copies the size at the same place in x, counted from the end. -1 takes what
         // remains.
         {"reshape(shape = tensor<int32, [3]>([0, -1, 1]), x = x)",
-         "x fp32 [2, 3, 2] 0 1 | 2 3 | 4 5 || 6 7 | 8 9 | 10 11",
-         "fp32 [2, 6, 1] 0 1 2 3 4 5 | 6 7 8 9 10 11"},
+         "x fp32 [2, 3, 2] 0 1 | 2 3 | 4 5 || 6 7 | 8 9 | 10 11", "fp32 [2, 6, 1] 0 1 2 3 4 5 6 7 8 9 10 11"},
         {"reshape(shape = tensor<int32, [2]>([0, -1]), x = x)",
          "x fp32 [2, 3, 2] 0 1 | 2 3 | 4 5 || 6 7 | 8 9 | 10 11",
          "fp32 [3, 4] 0 1 2 3 | 4 5 6 7 | 8 9 10 11"},
         {"expand_dims(axes = tensor<int32, [2]>([0, -1]), x = x)", "x fp32 [2, 3] 0 1 2 | 3 4 5",
-         "fp32 [1, 2, 3, 1] 0 1 2 | 3 4 5"},
+         "fp32 [1, 2, 3, 1] 0 1 2 3 4 5"},
         {"squeeze(axes = tensor<int32, [1]>([-1]), x = x)", "x fp32 [1, 2, 1] 1 2", "fp32 [1, 2] 1 2"},
         {"flatten2d(axis = int32(2), x = x)", "x fp32 [2, 3, 2] 0 1 | 2 3 | 4 5 || 6 7 | 8 9 | 10 11",
          "fp32 [6, 2] 0 1 | 2 3 | 4 5 | 6 7 | 8 9 | 10 11"},
@@ -404,7 +404,8 @@ TEST(Operations, MoveData) {
          "x fp32 [2, 3] 0 1 2 | 3 4 5", "fp32 [2, 1] 0 3; fp32 [2, 2] 1 2 | 4 5"},
         {"slice_by_index(begin = tensor<int32, [2]>([0, -2]), end = tensor<int32, [2]>([2, 3]), x = x)",
          "x fp32 [2, 3] 0 1 2 | 3 4 5", "fp32 [2, 2] 1 2 | 4 5"},
-        // Takes row 1, every other element from the last to the first. `end_mask` stands for "until the end".
+        // Takes row 1, every other element from the last to the first. `end_mask` stands for "as far as
+        // possible".
         {"slice_by_index(begin = tensor<int32, [2]>([1, 2]), end = tensor<int32, [2]>([0, 0]), "
          "end_mask = tensor<bool, [2]>([false, true]), squeeze_mask = tensor<bool, [2]>([true, false]), "
          "stride = tensor<int32, [2]>([1, -2]), x = x)",
@@ -541,6 +542,7 @@ TEST(Operations, NormalizeAndPool) {
          "x fp32 [1, 1, 3] 3 6 9", "fp32 [1, 1, 3] 4.5 7.5 9"},
         {R"(avg_pool(exclude_padding_from_average = bool(false), kernel_sizes = tensor<int32, [1]>([2]), pad_type = string("same_lower"), strides = tensor<int32, [1]>([1]), x = x))",
          "x fp32 [1, 1, 3] 3 6 9", "fp32 [1, 1, 3] 1.5 4.5 7.5"},
+        // Computed with NumPy.
         {"layer_norm(axes = tensor<int32, [2]>([0, -1]), beta = b, gamma = g, x = x)",
          "x fp32 [2, 2, 3] -0.75 -1.25 -0.25 | 0.5 1.25 0 || -0.5 -0.75 0.75 | 1.75 0.25 -1.25; "
          "g fp32 [2, 3] -1 1.5 0.25 | -1.75 0 -1.25; b fp32 [2, 3] -0.75 -0.5 -0.75 | 0.5 0 -0.5",
@@ -614,8 +616,8 @@ TEST(Operations, MultiplyMatricesAndConvolve) {
          "fp32 [1, 3, 2, 2] 15 26 | 73 84 || 501 602 | 307 408 || 5 6 | 3 4"},
         {R"(einsum(equation = string("ij,jk->ki"), values = (x, y)))",
          "x fp32 [2, 3] 1 2 3 | 4 5 6; y fp32 [3, 2] 100 1 | 10 10 | 1 100", "fp32 [2, 2] 123 456 | 321 654"},
-        // Each query picks one number from every key. For 0.6931472 = log(2), the key's value counts twice. A
-        // mask of 1.0986123 = log(3) makes it count three times as much.
+        // Each query picks one number from every key, because its 2 is divided by √4. For 0.6931472 = log(2),
+        // the key's value counts twice. A mask of 1.0986123 = log(3) makes it count three times as much.
         {"scaled_dot_product_attention(key = k, query = q, value = v)",
          "q fp32 [1, 2, 2, 4] 2 0 0 0 | 0 2 0 0 || 0 0 2 0 | 0 0 0 2; "
          "k fp32 [1, 2, 3, 4] 0 0.6931472 0 0 | 0.6931472 0 0 0 | 0 0 0 0 || "
@@ -763,6 +765,7 @@ TEST(Operations, DecompressWeights) {
         // 8-bit results are returned as 32-bit integers.
         {R"(quantize(axis = int32(1), input = x, output_dtype = string("uint8"), scale = tensor<fp32, [2]>([1, 0.5]), zero_point = tensor<uint8, [2]>([10, 0])))",
          "x fp32 [2, 2] 2.5 3 | -20 200", "int32 [2, 2] 12 6 | 0 255"},
+        // The rows have the tables (1, 2) and (3, 4). The mask leaves out an element of the first row.
         {"constexpr_lut_to_sparse(indices_mask = tensor<uint1, [2, 2]>([1, 0, 1, 1]), "
          "indices_nonzero_data = tensor<uint1, [3]>([1, 0, 1]), "
          "lut = tensor<fp32, [2, 1, 2, 1]>([1, 2, 3, 4]))",
@@ -960,7 +963,7 @@ TEST(Operations, ConvolveManyChannelsAlikeWithBothAlgorithms) {
     constexpr int inputs = 17, outputs = 20; // channels
     const Tensor x = waves("x", {2, inputs, 13, 70}, 0.37f),
                  weight = waves("w", {outputs, inputs, 3, 3}, 1.7f);
-    // The paddings make the result one row lower and one column wider than x.
+    // With its paddings, the result has one row less and one column more than x.
     const Tensor summand = waves("y", {2, outputs, 13 - 1, 70 + 1}, 0.1f);
     Tensor bias{
         .name = "b", .elementType = "fp32", .shape = {outputs}, .elements = std::vector<float>(outputs)};

@@ -50,7 +50,7 @@ std::string named(const std::string& name, const std::string& content) {
     return field(1, name) + field(2, content);
 }
 
-const std::string anyVersion = field(modelVersion, 8); // of the format; not used
+const std::string anyVersion = field(modelVersion, 8); // of the format; has no effect
 
 /// A package that lives as long as the object.
 class Package {
@@ -183,8 +183,8 @@ TEST(Packages, AreDistinguishedEvenIfTheyShareTheProgram) {
     files::remove(other.path / program);
     std::filesystem::create_symlink(one.path / program, other.path / program);
     std::string weights = files::read(other.weights);
-    constexpr int startOfNumbers = 128; // after the header and the first record
-    std::fill_n(weights.begin() + startOfNumbers, 32, '\x3c');
+    constexpr int startOfNumbers = 128;                        // after the header and the first record
+    std::fill_n(weights.begin() + startOfNumbers, 32, '\x3c'); // changes a few numbers
     files::write(other.weights, weights);
 
     const MLMultiArray tokens({2, 7}, MLMultiArrayDataType::int32), speaker({2}, MLMultiArrayDataType::int32);

@@ -144,6 +144,7 @@ func main<ios18>(tensor<fp16, [1, ?]> a, state<tensor<fp16, [1, 8]>> cache, tens
         EXPECT_EQ(description.outputDescriptionsByName.at("y").multiArrayConstraint->shape, (Shape{1, 8}));
     };
     checkDescription();
+    // The metadata may lack the shape of an output, which the program has.
     folder.write("metadata.json", R"([{"author": "somebody", "userDefinedMetadata": {"rate": "16000"},
         "inputSchema": [{"name": "a", "type": "MultiArray", "dataType": "Float16", "shape": "[1, 5]", "isOptional": "0"},
                         {"name": "b", "type": "MultiArray", "dataType": "Int32", "shape": "[4, 2]", "isOptional": "1"}],

@@ -24,7 +24,8 @@ namespace {
 const std::filesystem::path speech = test::resources() / "speech-mini";
 const std::filesystem::path voices = test::resources() / "voices-mini";
 
-// Reads what a network returned there. The file contains only the elements; their shape is in shapes.json.
+// Reads what a network returned in that framework. The file contains only the elements; their shape is in
+// shapes.json.
 MLMultiArray reference(const std::filesystem::path& set, const std::string& name) {
     const auto shapes = platform::Json::parse(platform::files::read(set / "reference" / "shapes.json"));
     MLMultiArray::Shape shape;

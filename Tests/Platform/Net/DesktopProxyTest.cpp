@@ -14,7 +14,7 @@ using testing::UnorderedElementsAre;
 namespace {
 
 /// The proxy settings of a GNOME user. GIO decides only once per process where the settings come from, so no
-/// other test in this program may need any.
+/// other test in this program may use GIO's settings.
 class DesktopProxy : public testing::Test {
 protected:
     DesktopProxy() {

@@ -77,7 +77,7 @@ TEST_F(DownloadTest, WrongResponseKeepsThePartialFile) {
          {.headers = {{"Content-Type", "text/HTML"}}, .body = bytes, .ranges = false}},
         {"expected 1000 bytes, got 20", {.body = std::string(20, 'x'), .ranges = false}},
         {"expected 1000 bytes, got 2000", {.body = bytes + bytes, .ranges = false}},
-        {"expected 1000 bytes, got 2000", {.headers = {tag}, .body = bytes + bytes}},
+        {"expected 1000 bytes, got 2000", {.headers = {tag}, .body = bytes + bytes}}, // sends only the rest
     };
     download.refusesWebPages = true;
     for (const auto& [reason, answer] : cases) {
@@ -132,9 +132,10 @@ TEST_F(DownloadTest, VerifiesTheContent) {
     EXPECT_EQ(requestsFor(bytes, {}), 0u);
     EXPECT_EQ(requestsFor(wrong, {.body = bytes}), 1u);
     EXPECT_EQ(requestsFor(wrong, {.body = wrong}), 2u);
-    EXPECT_EQ(requestsFor(wrong.substr(0, 400), {.headers = {tag}, .body = bytes}), 2u);
+    EXPECT_EQ(requestsFor(wrong.substr(0, 400), {.headers = {tag}, .body = bytes}), 2u)
+        << "the first answer only continues the wrong beginning";
     server.on("/file", {.body = wrong});
-    EXPECT_EQ(run(), bytes) << "the partial file is complete, so there is no request";
+    EXPECT_EQ(run(), bytes) << "the last run has left the complete file there, so there is no request";
     files::remove(partial);
     EXPECT_THAT(run(), HasSubstr("checksum mismatch"));
     EXPECT_FALSE(files::exists(partial));
@@ -179,7 +180,7 @@ TEST(TransferLock, ReportsProgressToWaitingTasks) {
         const TransferLock first(folder / "lock");
         second = Task<>([&] {
             const TransferLock lock(folder / "lock", [&](auto fraction) { seen.push(fraction); });
-            lock.report(1);
+            lock.report(1); // writes into the file, which the third lock must empty
         });
         EXPECT_EQ(seen.next().value(), std::nullopt);
         first.report(0.371);

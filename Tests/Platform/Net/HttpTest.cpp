@@ -69,9 +69,8 @@ TEST(Http, UsesTheProxyFromTheEnvironment) {
     const std::string port = std::to_string(proxy.port());
     const test::ScopedEnvironment http("http_proxy", "http://me:secret@127.0.0.1:" + port),
         exceptions("no_proxy", "unknown.invalid,.far.invalid");
-    const std::string local = "http://localhost:" + std::to_string(server.port()) + "/a";
-    EXPECT_EQ(HttpClient().send({.url = server.url("/a")}).body, "direct");
-    EXPECT_EQ(HttpClient().send({.url = local}).body, "direct");
+    for (const auto& url : {server.url("/a"), "http://localhost:" + std::to_string(server.port()) + "/a"})
+        EXPECT_EQ(HttpClient().send({.url = url}).body, "direct") << "this computer is always an exception";
     EXPECT_EQ(HttpClient().send({.url = "http://example.invalid/a"}).body, "by proxy");
     EXPECT_EQ(proxy.requests().at(0).target, "http://example.invalid/a");
     EXPECT_EQ(proxy.requests().at(0).header("proxy-authorization"), "Basic bWU6c2VjcmV0"); // "me:secret"
@@ -158,7 +157,7 @@ TEST(Http, DistinguishesFailures) {
     server.on("/cut", {.body = "abcdef", .cutAfter = 3});
     server.on("/cutChunk", {.body = "abcdef", .cutAfter = 3, .chunked = true});
     server.on("/hangUp", {.sendsNothing = true});
-    server.on("/silent", {.stallAfter = 0, .sendsNothing = true});
+    server.on("/silent", {.stallAfter = 0, .sendsNothing = true}); // stalls instead of hanging up
     server.on("/stall", {.body = "abcdef", .stallAfter = 3});
     server.on("/circle", HttpServer::redirect("/circle"));
     server.on("/toFile", HttpServer::redirect("file:///etc/passwd"));
@@ -327,7 +326,7 @@ TEST(Http, ReportsAnUnreachableProxy) {
     });
 }
 
-// Happens after a change from one network to another.
+// After a change from one network to another, the computer has another address.
 TEST(Http, ReplacesAConnectionWhoseAddressHasGone) {
     test::runInNamespace(CLONE_NEWNET, [&] {
         // Lets the client connect from an address that is deleted later.

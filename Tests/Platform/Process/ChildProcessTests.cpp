@@ -55,9 +55,9 @@ TEST(ChildProcess, ReportsWhatCannotBeStarted) {
 
 TEST(ChildProcess, TimeLimitAppliesEvenIfAGrandchildKeepsThePipesOpen) {
     ChildResult result;
-    // The input exceeds the pipe's buffer, so that all three transfers hang. The program writes the ID of its
-    // own child, and a point to show that the ID is complete. On a busy machine, the time may be up before
-    // that.
+    // The grandchild keeps the output and the errors open, and nobody reads the input. The program writes the
+    // ID of its own child, and a point to show that the ID is complete. On a busy machine, the time may be up
+    // before that.
     for (double limit = 0.3; limit < 60 && !result.output.ends_with(".\n"); limit *= 3) {
         result = run(shell("sleep 1000 & echo $!.; exit 0"), std::string(200'000, 'x'), limit);
         EXPECT_TRUE(result.timedOut);

@@ -76,7 +76,7 @@ TEST(Calendar, FormatsWithoutRoundingUp) {
 }
 
 TEST(Calendar, ClampsDatesToTheSupportedYears) {
-    ScopedTimeZone zone("Pacific/Kiritimati"); // UTC+14: the last evening in UTC is already next year here
+    ScopedTimeZone zone("Pacific/Kiritimati"); // UTC+14: the last hours of 9999 in UTC are in 10000 here
     for (double seconds : {1e300, std::numeric_limits<double>::infinity(), 253402300799.0})
         EXPECT_EQ(calendar::format({seconds}, "yyyy-MM-dd HH:mm:ss"), "9999-12-31 23:59:59");
     EXPECT_EQ(calendar::iso8601Utc({-1e300}), "0001-01-01T00:00:00Z");

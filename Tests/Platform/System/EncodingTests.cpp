@@ -24,6 +24,7 @@ TEST(ContentID, VerifiesAFile) {
     const std::pair<ContentID, bool> cases[] = {
         {{Kind::gitBlob, "CE013625030ba8dba906f756967f9e9ca394464a"}, true}, // as `git hash-object` prints it
         {{Kind::sha256, "5891b5b522d5df086d0ff0b110fbd9d21bb4fc7163af34d08286a2e846f6be03"}, true},
+        // The last digit is missing.
         {{Kind::sha256, "5891b5b522d5df086d0ff0b110fbd9d21bb4fc7163af34d08286a2e846f6be0"}, false},
         {{Kind::gitBlob, "f572d396fae9206628714fb2ce00f72e94f2258f"}, false}, // of the bytes without a header
         {{Kind::sha256, ""}, false},

@@ -48,8 +48,8 @@ TEST(Folders, FollowTheXdgRules) {
     EXPECT_EQ(folders::applicationSupport(), home / ".local/share");
     EXPECT_EQ(folders::caches(), "/elsewhere");
     EXPECT_EQ(folders::runtime(), home);
-    // After "su", the variable still names the previous user's folder. It mustn't be used, even if it's
-    // writable.
+    // After "su", XDG_RUNTIME_DIR still names the previous user's folder. That folder mustn't be used, even
+    // if it's writable.
     Path othersFolder = "/tmp"; // belongs to root
     if (getuid() == 0) {
         othersFolder = home / "others";
@@ -77,10 +77,10 @@ TEST(Folders, FollowTheXdgRules) {
 
 TEST(Host, ReportsTheMemoryOfThisProcess) {
     const auto residentBefore = host::residentMemory(), footprintBefore = host::memoryFootprint();
+    constexpr std::size_t blockSize = 64 << 20, most = blockSize / 4 * 3, little = blockSize / 4;
     {
         // Both numbers include memory that the process has allocated.
-        const std::string block(64 << 20, 'x');
-        const std::size_t most = block.size() / 4 * 3, little = block.size() / 4;
+        const std::string block(blockSize, 'x');
         EXPECT_GT(host::residentMemory(), residentBefore + most);
         EXPECT_GT(host::memoryFootprint(), footprintBefore + most);
 
@@ -93,7 +93,7 @@ TEST(Host, ReportsTheMemoryOfThisProcess) {
         EXPECT_GT(host::residentMemory(), resident + most);
         EXPECT_LT(host::memoryFootprint(), footprint + little);
     }
-    EXPECT_GT(host::peakResidentMemory(), residentBefore + (48 << 20));
+    EXPECT_GT(host::peakResidentMemory(), residentBefore + most);
     EXPECT_LT(host::peakResidentMemory(), host::physicalMemory());
     EXPECT_LT(host::availableMemory(), host::physicalMemory());
     EXPECT_GE(host::cores(), 1);

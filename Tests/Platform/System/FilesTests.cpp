@@ -88,7 +88,7 @@ TEST(Files, ConditionalWriteNeverReplacesAFileCreatedMeanwhile) {
     };
     EXPECT_FALSE(files::write(file, "ours", createAnother));
     EXPECT_EQ(files::read(file), "another");
-    EXPECT_TRUE(files::write(file, "ours", createAnother)) << "this time, the file existed from the start";
+    EXPECT_TRUE(files::write(file, "ours", createAnother)) << "only a path without a file is protected";
     EXPECT_THAT(files::list(folder.path()), testing::SizeIs(1));
 }
 
@@ -175,7 +175,7 @@ TEST(Files, MovingNeverOverwritesAndReplacingDoes) {
         EXPECT_EQ(files::read(place / "taken"), "new");
         EXPECT_EQ(modeOf(place / "taken"), 0640);
         EXPECT_NEAR(files::info(place / "taken")->modified.secondsSince1970, modified, 1e-6);
-        files::replace(place / "taken", place / "moved"); // a folder with content
+        files::replace(place / "taken", place / "moved"); // replaces a folder with content
         EXPECT_EQ(files::read(place / "moved"), "new");
         EXPECT_THAT(namesIn(place), ElementsAre("copy", "moved")); // no leftovers
     }

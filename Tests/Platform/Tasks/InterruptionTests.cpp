@@ -29,8 +29,7 @@ TEST(InterruptionDeathTest, LetsTheProgramCleanUpOnce) {
         {
             std::signal(SIGINT, SIG_DFL); // in case a script has started the tests in the background
             const Cancellation flag = interruption::startHandling();
-            while (true)
-                raiseAndWait(SIGINT, flag); // until a signal is late enough to count as the second one
+            while (true) raiseAndWait(SIGINT, flag); // signals right after the first one are ignored
         },
         testing::KilledBySignal(SIGINT), "");
 }

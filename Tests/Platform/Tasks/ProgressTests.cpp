@@ -12,7 +12,7 @@ TEST(Progress, AddsItsChildrensShares) {
     whole.setCompletedUnits(2);
     download.setCompletedUnits(100);
     EXPECT_EQ(whole.completedUnits(), 2);
-    EXPECT_EQ(whole.fractionCompleted(), 0.5);
+    EXPECT_EQ(whole.fractionCompleted(), (2 + 6 * 0.5) / 10);
     download.setCompletedUnits(200);
     EXPECT_EQ(whole.completedUnits(), 8);
     EXPECT_FALSE(whole.isFinished());

@@ -33,7 +33,7 @@ TEST(Reports, FailuresReachTheCallerFromBothSides) {
     EXPECT_THROW(withReports<int>(refusing,
                                   [](const auto& report) {
                                       report(1);
-                                      sleepSeconds(1e6);
+                                      sleepSeconds(1e6); // until the listener's failure cancels the work
                                   }),
                  std::out_of_range);
     std::vector<int> received;

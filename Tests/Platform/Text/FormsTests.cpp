@@ -17,7 +17,7 @@ TEST(FormsTests, FoldsForSearch) {
          {Row{"Za\u017C\u00F3\u0142\u0107 G\u0119\u015Bl\u0105 Ja\u017A\u0144", "zazo\u0142c gesla jazn"},
           Row{"Zaz\u0307o\u0301\u0142c\u0301", "zazo\u0142c"}, Row{"ＡＢＣ ｶﾞ", "abc \u30AB"},
           Row{"STRASSE Straße", "strasse strasse"}, Row{"İI ΟΔΟΣ Ёлка", "ii οδοσ елка"},
-          Row{"각 각", "각 각"}, // taken apart and put together again
+          Row{"각 각", "각 각"}, // folding takes syllables apart, and puts them together again
           Row{"a\xFF", "a\uFFFD"}})
         EXPECT_EQ(text::foldedForSearch(row.text), row.expected) << row.text;
 }

@@ -54,7 +54,7 @@ TEST(LanguagesTests, SortsInDictionaryOrder) {
     EXPECT_LT(languages::compare("łąka", "mak", "pl"), 0);
     EXPECT_GT(languages::compare("łąka", "luty", "pl"), 0);
     EXPECT_LT(languages::compare("Anna", "bob", "en"), 0);
-    EXPECT_LT(languages::compare("plik 9", "plik 10", "pl", true), 0);
+    EXPECT_LT(languages::compare("plik 9", "plik 10", "pl", /*numeric=*/true), 0);
     EXPECT_GT(languages::compare("plik 9", "plik 10", "pl"), 0);
     EXPECT_EQ(languages::compare("caf\u00E9", "cafe\u0301", "en"), 0);
 }

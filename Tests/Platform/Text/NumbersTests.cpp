@@ -31,7 +31,8 @@ TEST(NumbersTests, FormatsIndependentlyOfTheLocale) {
     }
     EXPECT_EQ(numbers::toText(0.1f), "0.1");
     EXPECT_EQ(numbers::toText(0x1p24f, /*keepsPointZero=*/true), "16777216.0");
-    EXPECT_EQ(numbers::toText(0x1p24f + 2, /*keepsPointZero=*/true), "1.6777218e+07"); // the next float
+    EXPECT_EQ(numbers::toText(0x1p24f + 2, /*keepsPointZero=*/true),
+              "1.6777218e+07"); // floats above 2^24 have an exponent
 
     struct FixedRow {
         double value;

@@ -46,6 +46,7 @@ TEST(RegexTests, ExpandsTemplates) {
     struct Row {
         const char *pattern, *text, *with, *expected;
     };
+    // "\$" stands for "$", and "\\" for "\". A "$" without a digit and a "\" at the end stand for themselves.
     for (const Row& row :
          {Row{"\\s(\\.|n't)", "do n't .", "$1", "don't."}, Row{"(a)(b)?", "ab a", "[$2$1]", "[ba] [a]"},
           Row{"a", "cat", "$", "c$t"}, Row{"a", "ca.", R"($ 5 \$1 \\ \)", R"(c$ 5 $1 \ \.)"},

@@ -7,12 +7,12 @@ using testing::ElementsAre;
 
 namespace {
 
-TEST(WhiteSpaceTests, EachSetHasItsOwnCharacters) {
+TEST(WhiteSpaceTests, EachSetHasTheExpectedCharacters) {
     const std::u32string candidates = U" \t\n\v\u0085\u00A0\u2003\u2028\u3000\u200B\u001Ca";
     const std::pair<Space, std::u32string> cases[] = {
         {Space::blanks, U" \t\u00A0\u2003\u3000"},
         {Space::blanksAndBreaks, U" \t\n\v\u0085\u00A0\u2003\u2028\u3000"},
-        {Space::unicode, U" \t\n\v\u0085\u00A0\u2003\u2028\u3000"},
+        {Space::unicode, U" \t\n\v\u0085\u00A0\u2003\u2028\u3000"}, // at present the same as blanksAndBreaks
         {Space::ascii, U" \t\n\v"},
     };
     for (const auto& [set, expected] : cases) {

@@ -14,19 +14,21 @@
 /// Writes a compiled model folder: the program text, line by line, and random weights.
 class FolderWriter {
 public:
-    /// With tables, large weights are stored as indices into a table, of 4 and 8 bits in turn.
+    /// With tables, each large array of weights is stored as indices into a table of values. The arrays
+    /// alternate between indices of 4 and of 8 bits.
     explicit FolderWriter(const std::filesystem::path& folder, bool hasTables = false)
         : folder_(folder), hasTables_(hasTables) {
         std::filesystem::create_directories(folder / "weights");
         weights_.open(folder / "weights" / "weight.bin", std::ios::binary);
-        weights_ << std::string(64, '\0');
+        weights_ << std::string(64, '\0'); // finish() writes the header here
     }
 
     static std::string type(const std::vector<int>& shape) {
         return fmt::format("tensor<fp32, [{}]>", fmt::join(shape, ", "));
     }
 
-    /// Adds random numbers of roughly this magnitude, and returns their name.
+    /// Adds random numbers of roughly this magnitude, unless repeatWeights() has chosen existing ones to use
+    /// again. Returns their name.
     std::string weight(const std::vector<int>& shape, float scale) {
         if (nextReused_ < reused_.size()) return reused_[nextReused_++];
         std::size_t count = 1;
@@ -34,7 +36,7 @@ public:
         constexpr std::size_t large = 1 << 20;
         if (hasTables_ && count >= large && shape[0] > 1) return packedWeight(shape, count, scale);
         std::vector<float> elements(count);
-        for (float& element : elements)
+        for (float& element : elements) // from -scale to scale
             element = (static_cast<float>(random() >> 40) / (1 << 23) - 1) * scale;
         return constant(shape, elements);
     }
@@ -57,9 +59,9 @@ public:
         return name;
     }
 
-    /// Makes the next calls of `weight` reuse the weights that were added after `first`, in the same order.
-    void repeatWeights(const std::string& first) {
-        const auto start = std::find(names_.begin(), names_.end(), first);
+    /// Makes the next calls of `weight` reuse the weights that were added after `marker`, in the same order.
+    void repeatWeights(const std::string& marker) {
+        const auto start = std::find(names_.begin(), names_.end(), marker);
         reused_.assign(start == names_.end() ? start : start + 1, names_.end());
         nextReused_ = 0;
     }
@@ -97,16 +99,18 @@ private:
 
     std::string packedWeight(const std::vector<int>& shape, std::size_t count, float scale) {
         const std::string name = newName();
-        const std::size_t bits = ++packedWeightCount_ % 2 == 0 ? 8 : 4, entries = std::size_t{1} << bits;
-        // The quantiles of a logistic distribution, which resembles that of trained weights. Its variance is
-        // that of the other weights.
+        const std::size_t bits = ++packedWeightCount_ % 2 == 0 ? 8 : 4; // so that a network has both kinds
+        const std::size_t entries = std::size_t{1} << bits;
+        // The quantiles of a logistic distribution, which resembles that of trained weights. Divided by pi,
+        // they have the same variance as the other weights, which are evenly distributed from -1 to 1.
         std::vector<_Float16> table;
         for (std::size_t i = 0; i < entries; ++i) {
             const double part = (static_cast<double>(i) + 0.5) / static_cast<double>(entries);
             table.push_back(static_cast<_Float16>(std::log(part / (1 - part)) / 3.14 * scale));
         }
         std::vector<std::uint64_t> indices(count * bits / 64);
-        for (std::uint64_t& word : indices) word = random() ^ random() >> 32;
+        for (std::uint64_t& word : indices)
+            word = random() ^ (random() >> 32); // the low bits alone repeat soon
         const std::string dimensions =
             fmt::format("tensor<uint32, [{}]>([{}])", shape.size(), fmt::join(shape, ", "));
         text_ += fmt::format(

@@ -18,7 +18,8 @@ std::string halfType(const std::vector<int>& shape) {
     return fmt::format("tensor<fp16, [{}]>", fmt::join(shape, ", "));
 }
 
-/// Declares a parameter in half precision. The network uses its single-precision copy, `name`32.
+/// Returns the declaration of a parameter in half precision. Writes a copy in single precision, which the
+/// network uses: "audio32" for "audio".
 std::string parameter(FolderWriter& writer, const std::string& name, const std::vector<int>& shape) {
     writer.line(fmt::format("{0} {1}32 = cast(dtype = string(\"fp32\"), x = {1})[name = string(\"{1}32\")];",
                             writer.type(shape), name));
@@ -53,13 +54,13 @@ public:
     std::string dense(const std::string& x, int from, int to, int columns, bool hasBias = true) {
         const std::string weight = writer_.weight({to, from, 1, 1}, 1 / std::sqrt(float(from)));
         const std::string bias = hasBias ? "bias = " + writer_.weight({to}, 0.1f) + ", " : "";
-        const auto product = [&](const std::string& begin, const std::string& by) {
+        const auto product = [&](const std::string& biasArgument, const std::string& weights) {
             return writer_.add(
                 {1, to, 1, columns},
                 fmt::format("conv({}dilations = tensor<int32, [2]>([1, 1]), groups = int32(1), pad = "
                             "tensor<int32, [4]>([0, 0, 0, 0]), pad_type = string(\"valid\"), "
                             "strides = tensor<int32, [2]>([1, 1]), weight = {}, x = {})",
-                            begin, by, x));
+                            biasArgument, weights, x));
         };
         const auto result = product(bias, weight);
         if (!size_.hasOutliers) return result;
@@ -77,14 +78,15 @@ public:
         const auto variance = writer_.add(
             {1, 1, 1, columns},
             "reduce_mean(axes = tensor<int32, [1]>([1]), keep_dims = bool(true), x = " + square + ")");
-        const auto scale =
+        const auto scale = // with an epsilon of 1e-5
             writer_.add({1, 1, 1, columns}, "rsqrt(epsilon = fp32(0x1.4f8b58p-17), x = " + variance + ")");
         const auto unit = binary("mul", centered, scale, width, columns);
-        const auto scaled = binary("mul", unit, writer_.weight({1, width, 1, 1}, 1), width, columns);
-        return binary("add", scaled, writer_.weight({1, width, 1, 1}, 0.1f), width, columns);
+        const auto scaled =
+            binary("mul", unit, writer_.weight({1, width, 1, 1}, /*scale=*/1), width, columns);
+        return binary("add", scaled, writer_.weight({1, width, 1, 1}, /*scale=*/0.1f), width, columns);
     }
 
-    /// Adds the attention of `columns` queries to `length` keys and values.
+    /// Writes the operations that compute the attention of `columns` queries to `length` keys and values.
     std::string attend(const std::string& query, const std::string& key, const std::string& value,
                        int columns, int length, const std::string& mask = "") {
         const int heads = size_.heads, depth = size_.width / heads;
@@ -103,13 +105,13 @@ public:
         if (!mask.empty())
             scores =
                 writer_.add({1, heads, columns, length}, fmt::format("add(x = {}, y = {})", scores, mask));
-        attention = writer_.add({1, heads, columns, length},
-                                fmt::format("softmax(axis = int32(-1), x = {})", scores));
+        latestAttention = writer_.add({1, heads, columns, length},
+                                      fmt::format("softmax(axis = int32(-1), x = {})", scores));
         const auto v = split(value, length);
         const auto mixed = writer_.add(
             {1, heads, depth, columns},
             fmt::format("matmul(transpose_x = bool(false), transpose_y = bool(true), x = {}, y = {})", v,
-                        attention));
+                        latestAttention));
         const auto joined =
             writer_.add({1, size_.width, 1, columns},
                         fmt::format("reshape(shape = tensor<int32, [4]>([1, {}, 1, {}]), x = {})",
@@ -130,7 +132,7 @@ public:
         return writer_.add({1, channels, 1, columns}, fmt::format("{}(x = {}, y = {})", operation, x, y));
     }
 
-    std::string attention; ///< the attention weights of the latest attend()
+    std::string latestAttention; ///< the attention weights of the latest attend()
 
 private:
     FolderWriter& writer_;
@@ -152,7 +154,8 @@ MLMultiArray noise(const MLMultiArray::Shape& shape) {
 /// Writes a network that applies `bands` filters of 25 ms each to the sound, every 10 ms.
 void writeMelSpectrogram(const std::filesystem::path& folder, int bands) {
     FolderWriter writer(folder);
-    const auto audio = parameter(writer, "audio", {samples});
+    const auto declaration = parameter(writer, "audio", {samples});
+    // "audio32" is the copy in single precision that parameter() has written.
     const auto row =
         writer.add({1, 1, 1, samples},
                    fmt::format("reshape(shape = tensor<int32, [4]>([1, 1, 1, {}]), x = audio32)", samples));
@@ -162,15 +165,16 @@ void writeMelSpectrogram(const std::filesystem::path& folder, int bands) {
                                "tensor<int32, [4]>([0, 0, 120, 120]), pad_type = string(\"custom\"), "
                                "strides = tensor<int32, [2]>([1, 160]), weight = {}, x = {})",
                                writer.weight({bands, 1, 1, 400}, 0.05f), row));
-    writer.finish(audio, result(writer, "melspectrogram_features", {1, bands, 1, melFrames}, filtered));
+    writer.finish(declaration, result(writer, "melspectrogram_features", {1, bands, 1, melFrames}, filtered));
 }
 
 void writeEncoder(const std::filesystem::path& folder, const Size& size) {
     FolderWriter writer(folder, size.hasTables);
     Layers layers(writer, size);
     const int width = size.width;
-    const auto mel = parameter(writer, "melspectrogram_features", {1, size.bands, 1, 2 * size.frames});
-    std::string x = "melspectrogram_features32";
+    const auto declaration =
+        parameter(writer, "melspectrogram_features", {1, size.bands, 1, 2 * size.frames});
+    std::string x = "melspectrogram_features32"; // the copy in single precision
     for (const int stride : {1, 2}) {
         const int from = stride == 1 ? size.bands : width, columns = 2 * size.frames / stride;
         const auto weight = writer.weight({width, from, 1, 3}, 0.05f), bias = writer.weight({width}, 0.1f);
@@ -183,9 +187,9 @@ void writeEncoder(const std::filesystem::path& folder, const Size& size) {
         x = writer.add({1, width, 1, columns}, fmt::format("gelu(mode = string(\"EXACT\"), x = {})", x));
     }
     x = layers.binary("add", x, writer.weight({1, width, 1, size.frames}, 0.1f), width, size.frames);
-    const std::string last = writer.weight({width}, 1); // marks where the layers' weights begin
+    const std::string marker = writer.weight({width}, 1); // only marks where the layers' weights begin
     for (int layer = 0; layer < size.encoderLayers; ++layer) {
-        if (size.repeatsWeights && layer > 0) writer.repeatWeights(last);
+        if (size.repeatsWeights && layer > 0) writer.repeatWeights(marker);
         const auto norm = layers.norm(x, size.frames);
         const auto query = layers.dense(norm, width, width, size.frames),
                    key = layers.dense(norm, width, width, size.frames, /*hasBias=*/false),
@@ -194,41 +198,41 @@ void writeEncoder(const std::filesystem::path& folder, const Size& size) {
                           size.frames);
         x = layers.feedForward(x, size.frames);
     }
-    writer.finish(mel, result(writer, "encoder_output_embeds", {1, width, 1, size.frames},
-                              layers.norm(x, size.frames)));
+    writer.finish(declaration, result(writer, "encoder_output_embeds", {1, width, 1, size.frames},
+                                      layers.norm(x, size.frames)));
 }
 
 void writeDecoder(const std::filesystem::path& folder, const Size& size) {
     FolderWriter writer(folder, size.hasTables);
     Layers layers(writer, size);
-    const int width = size.width, cached = width * size.decoderLayers;
+    const int width = size.width, cacheHeight = width * size.decoderLayers;
     const std::string parameters[] = {"tensor<int32, [1]> input_ids",
                                       "tensor<int32, [1]> cache_length",
-                                      parameter(writer, "key_cache", {1, cached, 1, positions}),
-                                      parameter(writer, "value_cache", {1, cached, 1, positions}),
+                                      parameter(writer, "key_cache", {1, cacheHeight, 1, positions}),
+                                      parameter(writer, "value_cache", {1, cacheHeight, 1, positions}),
                                       fmt::format("tensor<int32, [1, {}]> kv_cache_update_mask", positions),
                                       parameter(writer, "encoder_output_embeds", {1, width, 1, size.frames}),
                                       parameter(writer, "decoder_key_padding_mask", {1, positions})};
     writer.line(fmt::format("{} kv_cache_update_mask32 = cast(dtype = string(\"fp32\"), x = "
                             "kv_cache_update_mask)[name = string(\"kv_cache_update_mask32\")];",
                             writer.type({1, positions})));
-    const auto table = writer.weight({size.vocabulary, width}, 0.1f),
-               places = writer.weight({positions, width}, 0.1f);
+    const auto tokenEmbeddings = writer.weight({size.vocabulary, width}, 0.1f),
+               positionEmbeddings = writer.weight({positions, width}, 0.1f);
     const auto row = [&](const std::string& from, const std::string& index) {
         return writer.add({1, width}, fmt::format("gather(axis = int32(0), batch_dims = int32(0), indices = "
                                                   "{}, validate_indices = bool(false), x = {})",
                                                   index, from));
     };
-    const auto token = row(table, "input_ids"), place = row(places, "cache_length");
-    auto x = writer.add({1, width}, fmt::format("add(x = {}, y = {})", token, place));
+    const auto token = row(tokenEmbeddings, "input_ids"), position = row(positionEmbeddings, "cache_length");
+    auto x = writer.add({1, width}, fmt::format("add(x = {}, y = {})", token, position));
     x = writer.add({1, width, 1, 1},
                    fmt::format("reshape(shape = tensor<int32, [4]>([1, {}, 1, 1]), x = {})", width, x));
-    // The mask is 1 at the new token's position in the caches, and 0 elsewhere.
+    // `here` is 1 at the new token's position in the caches, and 0 at all others. `elsewhere` is 1 - `here`.
     const auto here = writer.add(
         {1, 1, 1, positions}, "expand_dims(axes = tensor<int32, [2]>([1, 2]), x = kv_cache_update_mask32)");
     const auto elsewhere =
         writer.add({1, 1, 1, positions}, fmt::format("sub(x = fp32(0x1p+0), y = {})", here));
-    const auto mask =
+    const auto paddingMask =
         writer.add({1, 1, 1, positions},
                    "expand_dims(axes = tensor<int32, [2]>([1, 2]), x = decoder_key_padding_mask32)");
     for (const char* cache : {"key", "value"}) {
@@ -240,58 +244,63 @@ void writeDecoder(const std::filesystem::path& folder, const Size& size) {
             "{} = split(axis = int32(1), num_splits = int32({}), x = {}_cache32)[name = string(\"{}s\")];",
             results, size.decoderLayers, cache, cache));
     }
+    constexpr int oneColumn = 1; // for the new token
     std::vector<std::string> keys, values;
     for (int layer = 0; layer < size.decoderLayers; ++layer) {
-        const auto norm = layers.norm(x, 1);
+        const auto norm = layers.norm(x, oneColumn);
         // Puts the new token's column into its place in a cache.
         const auto placed = [&](const std::string& cache, const std::string& column) {
             const auto kept = layers.binary("mul", cache, elsewhere, width, positions);
             return layers.binary("add", kept, layers.binary("mul", column, here, width, positions), width,
                                  positions);
         };
-        keys.push_back(layers.dense(norm, width, width, 1, /*hasBias=*/false));
-        values.push_back(layers.dense(norm, width, width, 1));
+        keys.push_back(layers.dense(norm, width, width, oneColumn, /*hasBias=*/false));
+        values.push_back(layers.dense(norm, width, width, oneColumn));
         const auto allKeys = placed(fmt::format("old_key{}", layer), keys.back()),
                    allValues = placed(fmt::format("old_value{}", layer), values.back());
-        const auto query = layers.dense(norm, width, width, 1);
-        x = layers.binary("add", x, layers.attend(query, allKeys, allValues, 1, positions, mask), width, 1);
-        const auto crossNorm = layers.norm(x, 1);
+        const auto query = layers.dense(norm, width, width, oneColumn);
+        x = layers.binary("add", x,
+                          layers.attend(query, allKeys, allValues, oneColumn, positions, paddingMask), width,
+                          oneColumn);
+        const auto crossNorm = layers.norm(x, oneColumn);
         const auto crossKeys =
                        layers.dense("encoder_output_embeds32", width, width, size.frames, /*hasBias=*/false),
                    crossValues = layers.dense("encoder_output_embeds32", width, width, size.frames);
-        const auto crossQuery = layers.dense(crossNorm, width, width, 1);
-        x = layers.binary("add", x, layers.attend(crossQuery, crossKeys, crossValues, 1, size.frames), width,
-                          1);
-        x = layers.feedForward(x, 1);
+        const auto crossQuery = layers.dense(crossNorm, width, width, oneColumn);
+        x = layers.binary("add", x, layers.attend(crossQuery, crossKeys, crossValues, oneColumn, size.frames),
+                          width, oneColumn);
+        x = layers.feedForward(x, oneColumn);
     }
     const auto alignment =
         writer.add({1, 1, 1, size.frames},
                    fmt::format("reduce_mean(axes = tensor<int32, [1]>([1]), keep_dims = bool(true), x = {})",
-                               layers.attention));
+                               layers.latestAttention));
     const auto alignmentRow =
         writer.add({1, size.frames}, fmt::format("reshape(shape = tensor<int32, [2]>([1, {}]), x = {})",
                                                  size.frames, alignment));
     const auto last =
         writer.add({1, 1, width}, fmt::format("reshape(shape = tensor<int32, [3]>([1, 1, {}]), x = {})",
-                                              width, layers.norm(x, 1)));
-    const auto logits =
-        writer.add({1, 1, size.vocabulary}, fmt::format("linear(weight = {}, x = {})", table, last));
-    const auto newKeys = writer.add(
-        {1, cached, 1, 1}, fmt::format("concat(axis = int32(1), interleave = bool(false), values = ({}))",
-                                       fmt::join(keys, ", ")));
-    const auto newValues = writer.add(
-        {1, cached, 1, 1}, fmt::format("concat(axis = int32(1), interleave = bool(false), values = ({}))",
-                                       fmt::join(values, ", ")));
+                                              width, layers.norm(x, oneColumn)));
+    const auto logits = writer.add({1, 1, size.vocabulary},
+                                   fmt::format("linear(weight = {}, x = {})", tokenEmbeddings, last));
+    const auto newKeys =
+        writer.add({1, cacheHeight, 1, 1},
+                   fmt::format("concat(axis = int32(1), interleave = bool(false), values = ({}))",
+                               fmt::join(keys, ", ")));
+    const auto newValues =
+        writer.add({1, cacheHeight, 1, 1},
+                   fmt::format("concat(axis = int32(1), interleave = bool(false), values = ({}))",
+                               fmt::join(values, ", ")));
     const std::string outputs[] = {result(writer, "logits", {1, 1, size.vocabulary}, logits),
-                                   result(writer, "key_cache_updates", {1, cached, 1, 1}, newKeys),
-                                   result(writer, "value_cache_updates", {1, cached, 1, 1}, newValues),
+                                   result(writer, "key_cache_updates", {1, cacheHeight, 1, 1}, newKeys),
+                                   result(writer, "value_cache_updates", {1, cacheHeight, 1, 1}, newValues),
                                    result(writer, "alignment_heads_weights", {1, size.frames}, alignmentRow)};
     writer.finish(fmt::format("{}", fmt::join(parameters, ", ")),
                   fmt::format("{}", fmt::join(outputs, ", ")));
 }
 
 /// Returns noise in half precision, as the recogniser passes it.
-static MLMultiArray halfNoise(const MLMultiArray::Shape& shape) {
+static MLMultiArray halfPrecisionNoise(const MLMultiArray::Shape& shape) {
     const MLMultiArray array(shape, MLMultiArrayDataType::float16);
     array.copyFrom(noise(shape));
     return array;
@@ -300,22 +309,22 @@ static MLMultiArray halfNoise(const MLMultiArray::Shape& shape) {
 Decoding::Decoding(platform::MLModel model, const Size& size)
     : model_(std::move(model)),
       token_(MLMultiArray::ofInts({1}, {0})),
-      place_(MLMultiArray::ofInts({1}, {0})),
-      here_({1, positions}, MLMultiArrayDataType::float32),
+      cacheLength_(MLMultiArray::ofInts({1}, {0})),
+      updateMask_({1, positions}, MLMultiArrayDataType::float32),
       input_({{"input_ids", token_},
-              {"cache_length", place_},
-              {"key_cache", halfNoise({1, size.width * size.decoderLayers, 1, positions})},
-              {"value_cache", halfNoise({1, size.width * size.decoderLayers, 1, positions})},
-              {"kv_cache_update_mask", here_},
-              {"encoder_output_embeds", halfNoise({1, size.width, 1, size.frames}).asImmutable()},
+              {"cache_length", cacheLength_},
+              {"key_cache", halfPrecisionNoise({1, size.width * size.decoderLayers, 1, positions})},
+              {"value_cache", halfPrecisionNoise({1, size.width * size.decoderLayers, 1, positions})},
+              {"kv_cache_update_mask", updateMask_},
+              {"encoder_output_embeds", halfPrecisionNoise({1, size.width, 1, size.frames}).asImmutable()},
               {"decoder_key_padding_mask", MLMultiArray({1, positions}, MLMultiArrayDataType::float32)}}) {}
 
 MLMultiArray Decoding::next() {
     step_ = step_ % (positions - 1) + 1;
-    token_.set(0, step_ * 7);
-    place_.set(0, step_);
-    here_.fill(0);
-    here_.set(step_, 1);
+    token_.set(0, step_ * 7); // any tokens will do
+    cacheLength_.set(0, step_);
+    updateMask_.fill(0);
+    updateMask_.set(step_, 1);
     return *model_.prediction(input_)->multiArray("logits");
 }
 

@@ -12,15 +12,16 @@ struct Size {
     const char* name;
     int width, heads, encoderLayers, decoderLayers;
     int bands = 80, vocabulary = 51865;
-    /// Stores large weights as table indices, of 4 and 8 bits in turn, rather than in single precision.
+    /// Stores large arrays of weights as indices into tables of values, rather than in single precision.
     bool hasTables = false;
-    bool hasOutliers = false;    ///< splits off the few largest weights into products of their own
+    bool hasOutliers = false;    ///< multiplies by the few largest weights separately
     int frames = 1500;           ///< encoder positions per window
     bool repeatsWeights = false; ///< gives all encoder layers the same weights, to keep the file small
 };
 inline constexpr Size sizes[] = {{"tiny", 384, 6, 4, 4}, {"base", 512, 8, 6, 6}, {"small", 768, 12, 12, 12}};
 inline constexpr Size turbo{"turbo", 1280, 20, 32, 4, 128, 51866, true};
-inline constexpr int samples = 480000, melFrames = 3000, positions = 224;
+inline constexpr int samples = 480000, melFrames = 3000; ///< in a window
+inline constexpr int positions = 224;                    ///< of tokens in a decoder's caches
 
 /// Returns single-precision numbers between -0.5 and 0.5, always the same.
 platform::MLMultiArray noise(const platform::MLMultiArray::Shape& shape);
@@ -37,7 +38,7 @@ public:
 
 private:
     platform::MLModel model_;
-    platform::MLMultiArray token_, place_, here_;
+    platform::MLMultiArray token_, cacheLength_, updateMask_; ///< inputs of the current step
     platform::MLDictionaryFeatureProvider input_;
     int step_ = 0;
 };

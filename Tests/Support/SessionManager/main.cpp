@@ -86,10 +86,11 @@ int main(int count, char** arguments) {
         return EXIT_FAILURE;
     }
     IceSetIOErrorHandler([](IceConn) {});
-    std::vector<pollfd> places{{STDIN_FILENO, POLLIN, 0}};
+    // In this order: standard input, the listeners, the connections.
+    std::vector<pollfd> watched{{STDIN_FILENO, POLLIN, 0}};
     for (int i = 0; i < sockets; ++i) {
         IceSetHostBasedAuthProc(listeners[i], isWelcome);
-        places.push_back({IceGetListenConnectionNumber(listeners[i]), POLLIN, 0});
+        watched.push_back({IceGetListenConnectionNumber(listeners[i]), POLLIN, 0});
     }
     char* address = IceComposeNetworkIdList(sockets, listeners);
     note(address);
@@ -98,21 +99,21 @@ int main(int count, char** arguments) {
     std::vector<IceConn> connections;
     std::setvbuf(stdin, nullptr, _IONBF, 0); // poll() wouldn't see a line that is already buffered
     for (std::string order;;) {
-        poll(places.data(), places.size(), -1);
+        poll(watched.data(), watched.size(), -1);
         for (int i = 0; i < sockets; ++i) {
             IceAcceptStatus status;
-            if (!places[std::size_t(i) + 1].revents) continue;
+            if (!watched[std::size_t(i) + 1].revents) continue;
             connections.push_back(IceAcceptConnection(listeners[i], &status));
-            places.push_back({IceConnectionNumber(connections.back()), POLLIN, 0});
+            watched.push_back({IceConnectionNumber(connections.back()), POLLIN, 0});
         }
         for (std::size_t i = 0; i < connections.size(); ++i) {
-            pollfd& place = places[std::size_t(sockets) + 1 + i];
-            if (place.revents &&
+            pollfd& connection = watched[std::size_t(sockets) + 1 + i];
+            if (connection.revents &&
                 IceProcessMessages(connections[i], nullptr, nullptr) != IceProcessMessagesSuccess)
-                place.fd = -1;
+                connection.fd = -1;
         }
-        // Last, so that earlier replies of the program are noted before the order.
-        if (places[0].revents) {
+        // Standard input comes last, so that the program's earlier replies are noted before the next order.
+        if (watched[0].revents) {
             if (!std::getline(std::cin, order)) break;
             execute(order);
         }

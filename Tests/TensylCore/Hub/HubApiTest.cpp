@@ -126,7 +126,7 @@ TEST_F(HubApiTest, SnapshotRepairsTheLocalCopy) {
     client().snapshot(repo);
     EXPECT_EQ(contentOf("weights"), "weights");
     files::write(inLocalCopy("weights"), "WEIGHTS");
-    makeNewer("weights");
+    makeNewer("weights"); // the size is right, so only the time shows the change
     client().snapshot(repo);
     EXPECT_EQ(contentOf("weights"), "weights");
 }
@@ -224,7 +224,8 @@ TEST_F(HubApiTest, FinishesAnInterruptedUpdateOffline) {
                                 {"../../../../outside", {temporaryB, otherCommit, sha256("b2")}}});
     EXPECT_EQ(offlineFailure(), "");
     EXPECT_EQ(contentOf("model/a") + contentOf("model/b"), "a2b2");
-    EXPECT_FALSE(files::exists(inLocalCopy("../outside.metadata"))) << "a damaged list can't lead out";
+    EXPECT_FALSE(files::exists(inLocalCopy("../outside.metadata")))
+        << "a damaged list can't lead out of .cache/huggingface/download";
     EXPECT_FALSE(files::exists(inLocalCopy("model/.incomplete"))) << "the list of pending files";
 }
 
@@ -284,7 +285,7 @@ TEST_F(HubApiTest, DoesNotDownloadACopiedFolderAgain) {
     const std::string gitHash = platform::Digest::hex(platform::Digest::Kind::sha1, {"blob 7\0content", 14});
     localCopy::writeDownloadMetadata(commit, gitHash, recordPath("a"));
     files::write(inLocalCopy("a"), "content");
-    makeNewer("a"); // like all files of a copied folder
+    makeNewer("a"); // copying gives a file a new time, but its record keeps the old one
     for (const bool hasETag : {false, true}) {
         HttpServer::Answer answer{.headers = {{"X-Repo-Commit", commit}}, .body = "content"};
         if (hasETag) answer.headers.emplace_back("ETag", gitHash);

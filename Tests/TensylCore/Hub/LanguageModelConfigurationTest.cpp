@@ -51,7 +51,7 @@ TEST(LanguageModelConfiguration, CompletesTheTokenizerConfiguration) {
           {"chat_template.json", R"({"chat_template":"second"})"},
           {"tokenizer_config.json", R"({"chat_template":"third"})"}},
          R"({"chat_template":"first"})"},
-        {"no other one is used if that can't be read",
+        {"if chat_template.jinja can't be read, no other template is used",
          {{"chat_template.jinja", "\xff"}, {"chat_template.json", R"({"chat_template":"second"})"}},
          nullptr},
         {"a template that is no text", {{"chat_template.json", R"({"chat_template":["a"]})"}}, nullptr},

@@ -40,7 +40,7 @@ TEST_F(LoggingTest, RespectsTheLogLevel) {
     Logging::updateLogLevel(Logging::LogLevel::info);
     EXPECT_FALSE(Logging::isLoggingEnabled(Logging::LogLevel::debug));
     logEverything();
-    EXPECT_THAT(texts, ElementsAre("notice", "error", "fault"));
+    EXPECT_THAT(texts, ElementsAre("notice", "error", "fault")); // a notice counts as `info`
     EXPECT_EQ(levels[2], platform::LogLevel::fault);
 
     texts.clear();

@@ -97,7 +97,7 @@ TEST_F(ModelDownloaderTest, SearchesTheFolderThenTheLocalCopyThenTheHub) {
 TEST_F(ModelDownloaderTest, ValidatesALocalCopyThatLooksComplete) {
     const std::string refusal = "No valid local models found for repo 'o/n' and download is disabled.";
     const Path localCopy = folder / "hub/models/o/n";
-    EXPECT_EQ(resolveRepo({"encoder/*"}, onlyLocal), refusal);
+    EXPECT_EQ(resolveRepo({"encoder/*"}, onlyLocal), refusal) << "nothing has been downloaded yet";
     EXPECT_EQ(resolveRepo({"encoder/*"}, alsoHub), localCopy);
     EXPECT_EQ(resolveRepo({"encoder/*/*"}, onlyLocal), localCopy) << "the first folder in the pattern exists";
     EXPECT_EQ(resolveRepo({"*/beta/*"}, onlyLocal), refusal) << "there may be more such folders on the hub";
@@ -125,5 +125,6 @@ TEST_F(ModelDownloaderTest, AsksTheHubEvenInOfflineMode) {
     EXPECT_EQ(test::failure<ModelDownloaderError>(
                   [&] { downloader.downloadModel({.name = "missing"}, {}, /*useOfflineMode=*/true); }),
               "No models found matching \"missing/*/*/*\" in o/n");
-    EXPECT_THROW(downloader.downloadModel(info, {}, /*useOfflineMode=*/true), EnvironmentError);
+    EXPECT_THROW(downloader.downloadModel(info, {}, /*useOfflineMode=*/true), EnvironmentError)
+        << "exists, but hasn't been downloaded";
 }

@@ -62,7 +62,7 @@ TEST_F(ModelManagerTest, GoesThroughItsStates) {
     EXPECT_EQ(manager.modelPath(), "/found");
 
     states.clear();
-    loader->folder = "/own";
+    loader->folder = "/own"; // the user's own models, which need no download
     manager.loadModels();
     EXPECT_THAT(states, ElementsAre(downloaded, loading, loaded));
     EXPECT_EQ(manager.modelPath(), "/own");

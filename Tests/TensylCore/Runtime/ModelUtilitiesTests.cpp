@@ -58,7 +58,7 @@ TEST(ModelUtilities, NamesUnitsAndStates) {
     EXPECT_EQ(description(platform::MLComputeUnits::cpuAndNeuralEngine), "cpuAndNeuralEngine");
     EXPECT_EQ(displayName(platform::MLComputeUnits::cpuAndGPU), "GPU");
     EXPECT_EQ(displayName(platform::MLComputeUnits(7)), "Unknown");
-    EXPECT_EQ(description(ModelState::prewarming), "Specializing");
+    EXPECT_EQ(description(ModelState::prewarming), "Specializing"); // another word for prewarming
     EXPECT_TRUE(isBusy(ModelState::downloading));
     EXPECT_FALSE(isBusy(ModelState::downloaded));
 }

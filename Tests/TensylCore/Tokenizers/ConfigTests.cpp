@@ -49,7 +49,7 @@ TEST(Config, ConvertsValues) {
         EXPECT_EQ(parsed(json).token(), std::nullopt) << json;
     const auto textsInArray = parsed(R"(["a", 1, "b"])").get();
     EXPECT_THAT(*textsInArray, ElementsAre("a", "b"));
-    EXPECT_EQ(Config("a").get(), std::nullopt) << "not an array";
+    EXPECT_EQ(Config("a").get(), std::nullopt) << "a text isn't an array of texts";
 }
 
 // An integer may equal a float, and a Boolean equals an integer or text that can be converted to it.

@@ -41,8 +41,8 @@ TEST(PreTrainedTokenizer, EncodesAndDecodes) {
     EXPECT_EQ(tokenizer.decode(ids, /*skipSpecialTokens=*/true), "ab ab ba.");
     EXPECT_EQ(tokenizer.decode({2, 99, 4}), "ab ab") << "there is no token 99";
     EXPECT_EQ(tokenizer.encode("ab", /*addSpecialTokens=*/false), Ids{2});
-    // Without an id, the added token "@" only splits the text. The model turns it into a byte, and as this
-    // isn't in the vocabulary, it is left out of the ids.
+    // The added token "@" has no valid id, so it only splits the text. The model turns "@" into the byte
+    // token <0x40>, which isn't in the vocabulary and is therefore left out of the ids.
     EXPECT_THAT(tokenizer.tokenize("a@b"), ElementsAre("a", "<0x40>", "b"));
     EXPECT_EQ(tokenizer.encode("a@b", /*addSpecialTokens=*/false), (Ids{0, 1}));
 }
@@ -92,6 +92,7 @@ TEST(PreTrainedTokenizer, GivesUpOnCatastrophicBacktracking) {
         "pre_tokenizer": {"type": "Split", "pattern": {"Regex": "(a|aa)+$"}},
         "decoder": {"type": "Replace", "pattern": {"Regex": "(a|aa)+$"}, "content": ""},
         "model": {"merges": [], "vocab": {"aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaab": 0}}})"));
+    // `tooLong` means that a regular expression needs too much time.
     const auto kindOf = [](const auto& work) -> std::optional<TokenizerError::Case> {
         try {
             work();
@@ -122,7 +123,7 @@ Config llamaConfig(const std::string& settings) {
 TEST(LlamaPreTrainedTokenizer, MarksTheBeginningsOfWordsUnlessItIsALegacyOne) {
     const LlamaPreTrainedTokenizer modern(llamaConfig(R"("legacy": false, "add_bos_token": true)"),
                                           parsed(llamaData));
-    EXPECT_EQ(modern.encode("a▁a"), (Ids{8, 2, 2})); // <s> ▁a ▁a
+    EXPECT_EQ(modern.encode("a▁a"), (Ids{8, 2, 2})); // <s> ▁a ▁a: the start of the text gets a mark, too
     EXPECT_THAT(modern.tokenize("<s>a"), ElementsAre("<s>", "a")) << "no space precedes this word";
     const LlamaPreTrainedTokenizer legacy(llamaConfig(R"("add_bos_token": false)"), parsed(llamaData));
     EXPECT_EQ(legacy.encode("a"), (Ids{3, 1})) << "x and a: only a legacy tokenizer uses the normalizer";

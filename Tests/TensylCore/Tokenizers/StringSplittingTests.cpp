@@ -19,6 +19,6 @@ TEST(StringSplitting, RemovesIsolatesOrMergesSeparators) {
 
 TEST(StringSplitting, KeepsTheGroupOfAnExpression) {
     EXPECT_THAT(split("a <x> b", Regex("\\s*(<x>)\\s*|(<y>)")), ElementsAre("a", "<x>", "b"));
-    EXPECT_THAT(split("a-b", Regex("-")), ElementsAre("a", "-", "b"));
+    EXPECT_THAT(split("a-b", Regex("-")), ElementsAre("a", "-", "b")); // no group: the separator stays
     EXPECT_THAT(split("ab", Regex("-")), ElementsAre("ab"));
 }

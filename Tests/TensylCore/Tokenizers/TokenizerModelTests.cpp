@@ -21,7 +21,8 @@ TokenizerError::Case failure(const char* data) {
     return TokenizerError::Case::tooLong; // which no model reports
 }
 
-/// Returns a model whose vocabulary has "?" for unknown tokens, and an invalid id for "x".
+/// Returns a model whose vocabulary has "?" for unknown tokens, and an invalid id for "x". The added token
+/// "ab" replaces that of the vocabulary.
 BPETokenizer smallModel() {
     return BPETokenizer(
         parsed(R"({"unk_token": {"content": "?"}, "eos_token": "b"})"),
@@ -56,7 +57,7 @@ TEST(BPETokenizer, MergesTheLowestRankFirst) {
 TEST(BPETokenizer, EncodesTextOutsideTheVocabularyAsBytes) {
     const BPETokenizer model = smallModel();
     EXPECT_THAT(model.tokenize("ab é?\n"), ElementsAre("ab", "<0xC3>", "<0xA9>", "<0x3F>", "<0x0A>"))
-        << "the space is dropped, and the token ? doesn't stand for a question mark";
+        << "the space is dropped, and the token ? stands for unknown tokens, not for a question mark";
     EXPECT_THAT(model.tokenize("b \u0301b"), ElementsAre("b", "<0x20>", "<0xCC>", "<0x81>", "b"))
         << "a space with an accent, U+0301, counts as a character";
 }

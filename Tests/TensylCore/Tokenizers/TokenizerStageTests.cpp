@@ -152,7 +152,7 @@ TEST(TokenizerStages, DecodersTurnTokensIntoText) {
         {R"({"type": "Metaspace", "replacement": "▁", "add_prefix_space": true})",
          {"▁▁Hi", "▁w"},
          {" Hi", " w"}},
-        {R"({"type": "Metaspace"})", {"_a"}, {" a"}},
+        {R"({"type": "Metaspace"})", {"_a"}, {" a"}}, // "_" is the default
         {R"({"type": "Sequence", "decoders": [{"type": "Replace", "pattern": {"String": "▁"}, "content": " "},
              {"type": "ByteFallback"}, {"type": "Fuse"}, {"type": "Strip", "content": " ", "start": 1, "stop": 0}]})",
          {"▁Hello", "<0x21>"},

@@ -22,10 +22,11 @@ using Ids = std::vector<std::int32_t>;
 
 namespace {
 
-/// The sizes of the tests' decoder. Its rows have 3 values, of which only the first one is used.
+/// The sizes of the tests' decoder. It reads rows, each of which stands for a token or 80 ms of sound. A row
+/// has 3 values, of which only the first one is used.
 constexpr int rowSize = 3, headDim = 4, cacheLength = 80, tokenCount = 50;
-/// In the second stage, a row sees only itself and the 4 rows before it. A call gets the 7 rows before its
-/// own.
+/// In the second stage, a row sees only itself and the 4 rows before it. The mask of a call covers the rows
+/// that it reads and the 7 rows before them, and hides those that are too old.
 constexpr int visibleRows = 5, earlierRows = 7;
 /// The stages learn a row's position from its rotation, which is one radian after this many rows.
 constexpr int rowsPerRadian = 100, rowsPerRadianInSecondStage = 50;
@@ -35,10 +36,11 @@ constexpr float divisor = 97; ///< the stages' outputs are remainders of a divis
 /// stages a wrong row or position, the outputs are different.
 float contribution(float value, float distance) { return (value + 1) * (distance + 1); }
 
-/// A stage that computes each row's output from the row's position and the contributions of all rows that it
-/// sees. Its inputs and outputs are named like those of the real network.
+/// A stage of the decoder. Computes each row's output from the row's position and the contributions of all
+/// rows that are visible to it. The inputs and outputs are named like those of the real network.
 MLModel stage(int rows, int usableSlots, bool isSecond) {
-    const int columns = isSecond ? earlierRows + rows : usableSlots; // of the mask: one for each slot
+    // The mask has a column per cache slot that it covers. Only the first stage can see all earlier rows.
+    const int columns = isSecond ? earlierRows + rows : usableSlots;
     const char *const cosName = isSecond ? "cos_s" : "cos_g", *const sinName = isSecond ? "sin_s" : "sin_g",
                       *const maskName = isSecond ? "mask_s" : "mask_g";
     return {scripted::description({{"x", {{1, rows, rowSize}, float16}},
@@ -54,6 +56,7 @@ MLModel stage(int rows, int usableSlots, bool isSecond) {
                 const auto x = valuesOf("x"), cosines = valuesOf(cosName), sines = valuesOf(sinName),
                            mask = valuesOf(maskName), onehot = valuesOf("onehot");
                 const int firstSlot = input.multiArray("write_pos")->toInts()[0];
+                const int maskStart = isSecond ? firstSlot - earlierRows : 0; // the slot of its first column
                 for (int slot = 0; slot < cacheLength; ++slot)
                     EXPECT_EQ(onehot[std::size_t(slot)], slot == firstSlot);
                 // The cache has a slot for each row, which holds the row's value and position.
@@ -61,9 +64,10 @@ MLModel stage(int rows, int usableSlots, bool isSecond) {
                 const auto valueIn = [&](int slot) -> float& { return cache[2 * slot]; };
                 const auto positionIn = [&](int slot) -> float& { return cache[2 * slot + 1]; };
                 for (int row = 0; row < rows; ++row) {
-                    // There are two rotations: a fast one, in the values 0 and 2, and a slow one, in 1 and 3.
                     const float *const cosine = &cosines[std::size_t(row * headDim)],
                                        *const sine = &sines[std::size_t(row * headDim)];
+                    // The values 1 and 3 rotate as a pair, by an angle that tells the row's position. (0 and
+                    // 2 rotate faster.)
                     EXPECT_EQ(cosine[1], cosine[3]);
                     const float radians = std::atan2(sine[1], cosine[1]);
                     const int perRadian = isSecond ? rowsPerRadianInSecondStage : rowsPerRadian;
@@ -78,7 +82,7 @@ MLModel stage(int rows, int usableSlots, bool isSecond) {
                         const float visibility = mask[std::size_t(row * columns + column)];
                         EXPECT_TRUE(visibility == 0 || visibility == -30000);
                         if (visibility != 0) continue; // only 0 means visible
-                        const int slot = isSecond ? firstSlot - earlierRows + column : column;
+                        const int slot = maskStart + column;
                         sum += contribution(valueIn(slot), position - positionIn(slot));
                     }
                     h.data<Float16>()[row * rowSize] = Float16(std::fmod(sum, divisor));
@@ -87,8 +91,8 @@ MLModel stage(int rows, int usableSlots, bool isSecond) {
             }};
 }
 
-/// Computes what a stage must return for rows with these values, if each row sees `visibleCount` rows,
-/// including itself.
+/// Computes what a stage of the decoder must return for rows with these values. A row's output depends on
+/// `visibleCount` rows: itself and those just before it.
 std::vector<float> outputsOf(const std::vector<float>& values, int visibleCount) {
     std::vector<float> outputs;
     for (int row = 0; row < int(values.size()); ++row) {
@@ -100,16 +104,16 @@ std::vector<float> outputsOf(const std::vector<float>& values, int visibleCount)
     return outputs;
 }
 
-/// Computes which token the decoder must predict after these. In its first stage, a row sees all earlier
-/// ones.
+/// Computes which token the decoder must predict after these. In the first of its two stages, a row sees all
+/// earlier rows.
 int expectedToken(const Ids& tokens) {
     const std::vector<float> firstStage =
         outputsOf(std::vector<float>(tokens.begin(), tokens.end()), int(tokens.size()));
     return int(outputsOf(firstStage, visibleRows).back());
 }
 
-/// A head that proposes three tokens: the last stage's output, token 100, which is just as good, and the
-/// output plus 1, which is worse.
+/// A head that proposes three tokens. Two are equally good: the one whose number is the decoder's output, and
+/// token 100. The third one, the output plus 1, is worse.
 MLModel head() {
     return {scripted::description({{"h", {{1, 1, rowSize}, float16}}, {"rp", {{1, 1, 200}, float16}}},
                                   {{"topk_v", {{1, 2, 2}, float16}}, {"topk_i", {{1, 2, 2}, int32}}}),
@@ -135,6 +139,7 @@ protected:
         .cacheLen = cacheLength,
         .fifoLen = earlierRows,
         .slidingWindow = visibleRows,
+        // The second of two pairs rotates by 1 / √theta per row.
         .rope = {{"full", {.theta = rowsPerRadian * rowsPerRadian, .pairs = 2}},
                  {"sliding", {.theta = rowsPerRadianInSecondStage * rowsPerRadianInSecondStage, .pairs = 2}}},
         .stages = {{.package = "A"},
@@ -146,22 +151,22 @@ protected:
         .prefill = {.buckets = {8, 16, 8}, .padFirst = true}, // the second 8 changes nothing
         .topk = LFM3AudioPackConfig::TopK{.k = 2, .chunks = 2, .chunkSize = 100},
     };
-    // The stages for 16 rows are loaded on first use; the others are there from the start.
-    int loads = 0;       ///< how often such a stage was loaded
+    // The networks that read 16 rows at once (`q`) are loaded on first use, all others at the start.
+    int loads = 0;       ///< how often a network was loaded on first use
     int loadsToFail = 0; ///< how many of the next loads fail
 
     LFM3AudioCoreMLBackbone backbone() {
         LFM3AudioStageModels models;
         for (const auto& plan : config.callPlans())
             for (const std::size_t index : {0, 1}) {
-                const MLModel model = stage(plan.q, plan.span, /*isSecond=*/index == 1);
+                const MLModel model = stage(/*rows=*/plan.q, plan.span, /*isSecond=*/index == 1);
                 const auto load = [this, model] {
                     ++loads;
                     if (loadsToFail-- > 0) throw LFM3AudioError::modelNotFound("stage");
                     return model;
                 };
                 const std::string key = lfm3AudioStageKey(index, plan.calls[index]);
-                if (plan.q == 16)
+                if (plan.q == 16) // reads 16 rows at once, so it is loaded on first use
                     models.emplace(key, load);
                 else
                     models.emplace(key, model);
@@ -184,7 +189,7 @@ Ids someTokens(int count) {
     return ids;
 }
 
-constexpr std::int32_t placeholder = 99; ///< token that stands for a row of sound
+constexpr std::int32_t placeholder = 99; ///< token that stands for 80 ms of sound
 
 constexpr auto failure = test::failure<LFM3AudioError>;
 
@@ -239,7 +244,7 @@ TEST_F(LFM3AudioBackboneTest, RejectsInvalidRows) {
 
 TEST_F(LFM3AudioBackboneTest, ChoosesTheFirstBestAllowedToken) {
     auto model = backbone();
-    const int best = expectedToken({0}), equallyGood = 100, worse = best + 1; // see `head`
+    const int best = expectedToken({0}), equallyGood = 100, worse = best + 1; // what `head` proposes
     const auto bestExcept = [&](const Ids& suppressed) {
         model.reset();
         return predictedToken(model, {0}, suppressed);
@@ -279,7 +284,7 @@ TEST_F(LFM3AudioBackboneTest, RejectsUnsuitableConfigurations) {
     std::erase_if(functions, [](const auto& function) { return function.role == "decode"; });
     EXPECT_EQ(failure([&] { backbone(); }), "Invalid LFM3-Audio model: pack has no decode function");
     config.headDim = 6;
-    functions = {{.name = "allSlots", .q = 1, .role = "decode"}};
+    functions = {{.name = "allSlots", .q = /*rowsPerCall=*/1, .role = "decode"}};
     EXPECT_EQ(failure([&] { backbone(); }), "Invalid LFM3-Audio model: tensor cos_g has 4 values, 6 needed");
 }
 
@@ -288,16 +293,17 @@ TEST(LFM3AudioPrefillTest, SplitsRowsIntoAvailableCallSizes) {
     const auto plan = [](int rowCount, const std::vector<int>& callSizes, bool padFirst, int startSlot = 0) {
         return LFM3AudioPrefill::plan(rowCount, callSizes, padFirst, startSlot);
     };
-    constexpr bool padFirst = true;
+    constexpr bool padFirst = true, noPadding = false;
     EXPECT_THAT(plan(37, {8, 16, 8}, padFirst), ElementsAre(Call{0, 8, 3}, Call{8, 16, 0}, Call{24, 16, 0}));
     EXPECT_THAT(plan(32, {16, 8}, padFirst), ElementsAre(Call{0, 16, 0}, Call{16, 16, 0}));
     EXPECT_THAT(plan(29, {16, 13}, padFirst, /*startSlot=*/5), ElementsAre(Call{5, 16, 0}, Call{21, 13, 0}));
-    EXPECT_THAT(plan(18, {16, 8}, !padFirst), ElementsAre(Call{0, 16, 0}, Call{16, 1, 0}, Call{17, 1, 0}));
+    // Without padding, rows that don't fill a call are read one by one.
+    EXPECT_THAT(plan(18, {16, 8}, noPadding), ElementsAre(Call{0, 16, 0}, Call{16, 1, 0}, Call{17, 1, 0}));
     EXPECT_TRUE(plan(5, {0}, padFirst).empty());
 }
 
 TEST(LFM3AudioRopeTest, RotatesByThePosition) {
-    // At position 2, the first of two pairs is rotated by 2 radians. The other pair doesn't rotate.
+    // The values 0 and 2 rotate as a pair: at position 2, by 2 radians. The values 1 and 3 don't rotate.
     Float16 cosines[4], sines[4];
     LFM3AudioRope(/*theta=*/10000, /*pairs=*/1, /*headDim=*/4)
         .write(/*firstPosition=*/2, /*rows=*/1, cosines, sines);

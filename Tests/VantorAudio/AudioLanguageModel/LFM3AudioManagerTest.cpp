@@ -30,13 +30,16 @@ namespace {
 constexpr int hidden = LFM3AudioConfig::hiddenSize, cacheLength = 1200;
 constexpr int framesPerRow = 8, samplesPerRow = 1280; ///< the encoder returns a row for every 80 ms
 constexpr int rowsPerLiveChunk = 12;                  ///< live sound is transcribed in chunks of 0.96 s
-constexpr std::int32_t firstWord = 1000; ///< token of the word "0", followed by those of the other words
-constexpr std::int32_t turnEnd = 125014; ///< token with which the decoder asks for more sound
+constexpr std::int32_t firstWord = 1000;      ///< token of the word "0", followed by those of the other words
+constexpr std::int32_t turnEndToken = 125014; ///< with which the decoder asks for more sound
 
-/// What a row stands for. The networks exchange rows of 2048 values, but these use only the first two.
+/// What a row stands for. The networks exchange rows of 2048 values, of which the tests' networks use only
+/// the first two.
 struct Row {
     enum Kind { other, sound, word, turnEnd } kind = other;
-    int band = 0; ///< of the word; for sound, of the tone that begins there, or 0 if none does
+    /// For a word, the number that it says. For sound, the band of the tone that begins in this row, or 0 if
+    /// no tone begins there.
+    int band = 0;
 
     void writeTo(Float16* values) const {
         values[0] = Float16(float(kind));
@@ -58,41 +61,40 @@ int loudestBand(std::span<const float> mel, std::int64_t frames, std::int64_t fr
     return loudness(loudest) > quietestTone ? loudest : 0;
 }
 
-/// An encoder that returns this many rows per call, and finds the tones that begin there. Its state is the
-/// latest tone, so a wrong state would omit or double a word. `beforeCall` may block or throw.
+/// An encoder that returns this many rows per call, and tells in which of them a tone begins. Its state is
+/// the latest tone, so a wrong state would omit or double a word. `beforeCall` may block or throw.
 MLModel encoder(int rows, const std::function<void()>& beforeCall) {
     const int frames = framesPerRow * (1 + rows); // the first 8 are from the previous call
     constexpr int earlierRows = 31;               // which the encoder can still see
     scripted::Ports inputs{{"mel", {{1, 128, frames}, float16}},
-                           {"m1", {{1, frames / 2}, float16}},
-                           {"m2", {{1, frames / 4}, float16}},
+                           {"m1", {{1, frames / 2}, float16}}, // which frames are sound, not padding
+                           {"m2", {{1, frames / 4}, float16}}, // the same with half as many values
                            {"mask", {{1, rows, earlierRows + rows}, float16}}},
         outputs{{"emb", {{1, rows, hidden}, float16}}};
     for (const std::string state : {"conv", "k", "v"})
         inputs[state] = outputs[state + "_out"] = {{1}, float16};
-    return {
-        scripted::description(inputs, outputs),
-        [=](const platform::MLFeatureProvider& input, const auto*, const auto&) {
-            beforeCall();
-            const std::vector<float> mel = input.multiArray("mel")->toFloats(),
-                                     isSound = input.multiArray("m1")->toFloats();
-            int latestBand = int(input.multiArray("conv")->toFloats()[0]);
-            const MLMultiArray emb({1, rows, hidden}, float16), unused({1}, float16), state = unused.copy();
-            for (int row = 0; row < rows; ++row) {
-                const int middleFrame = framesPerRow * (1 + row) + framesPerRow / 2;
-                const int band = loudestBand(mel, frames, middleFrame);
-                const bool continues = band == latestBand;
-                Row{Row::sound, continues ? 0 : band}.writeTo(emb.data<Float16>() + row * hidden);
-                // This mask has a value for every two frames, and 0 for those that are padding.
-                if (isSound[std::size_t(middleFrame / 2)] == 1) latestBand = band;
-            }
-            state.fill(latestBand);
-            return features({{"emb", emb}, {"conv_out", state}, {"k_out", unused}, {"v_out", unused}});
-        }};
+    return {scripted::description(inputs, outputs),
+            [=](const platform::MLFeatureProvider& input, const auto*, const auto&) {
+                beforeCall();
+                const std::vector<float> mel = input.multiArray("mel")->toFloats(),
+                                         isSound = input.multiArray("m1")->toFloats();
+                int latestBand = int(input.multiArray("conv")->toFloats()[0]);
+                const MLMultiArray emb({1, rows, hidden}, float16), state({1}, float16), unused({1}, float16);
+                for (int row = 0; row < rows; ++row) {
+                    const int middleFrame = framesPerRow * (1 + row) + framesPerRow / 2;
+                    const int band = loudestBand(mel, frames, middleFrame);
+                    const bool continues = band == latestBand;
+                    Row{Row::sound, continues ? 0 : band}.writeTo(emb.data<Float16>() + row * hidden);
+                    // `isSound` has a value for every two frames: 1 for sound, and 0 for padding.
+                    if (isSound[std::size_t(middleFrame / 2)] == 1) latestBand = band;
+                }
+                state.fill(latestBand);
+                return features({{"emb", emb}, {"conv_out", state}, {"k_out", unused}, {"v_out", unused}});
+            }};
 }
 
-/// A decoder that writes a word for each tone of the latest sound, and then ends its turn. It only knows the
-/// rows that the mask shows. With `neverStops`, it repeats the word "0" instead.
+/// A decoder that writes a word for each tone of the latest sound, and then ends its turn. It only sees those
+/// rows of its cache that the mask shows. With `neverStops`, it repeats the word "0" instead.
 MLModel decoder(int rows, const bool& neverStops) {
     return {scripted::description({{"x", {{1, rows, hidden}, float16}},
                                    {"mask_g", {{1, 1, rows, cacheLength}, float16}},
@@ -104,7 +106,7 @@ MLModel decoder(int rows, const bool& neverStops) {
                 const MLMultiArray x = *input.multiArray("x"), masks = *input.multiArray("mask_g");
                 float* const cache = state->multiArray("cache").data<float>();
                 const int firstSlot = input.multiArray("write_pos")->toInts()[0];
-                for (int row = 0; row < rows; ++row) // a slot of the cache has room for the two used values
+                for (int row = 0; row < rows; ++row) // a slot of the cache stores a row's kind and band
                     for (int i = 0; i < 2; ++i)
                         cache[(firstSlot + row) * 2 + i] = x.data<Float16>()[row * hidden + i];
                 const Float16* const lastMask = masks.data<Float16>() + (rows - 1) * cacheLength;
@@ -118,7 +120,7 @@ MLModel decoder(int rows, const bool& neverStops) {
                         tones.clear();
                         wordCount = 0;
                     }
-                    if (row.kind == Row::sound && row.band > 0) tones.push_back(row.band);
+                    if (row.kind == Row::sound && row.band > 0) tones.push_back(row.band); // 0: no new tone
                     if (row.kind == Row::word) ++wordCount;
                     previous = row;
                 }
@@ -131,13 +133,13 @@ MLModel decoder(int rows, const bool& neverStops) {
             }};
 }
 
-/// Turns the decoder's last row into a token.
+/// Turns the decoder's last row into a token: the end of the turn, or the word for a tone.
 MLModel head() {
     return {scripted::description({{"h", {{1, 1, hidden}, float16}}},
                                   {{"topk_v", {{1, 1, 1}, float16}}, {"topk_i", {{1, 1, 1}, int32}}}),
             [](const platform::MLFeatureProvider& input, const auto*, const auto&) {
                 const Row row = Row::readFrom(input.multiArray("h")->data<Float16>());
-                const int token = row.kind == Row::turnEnd ? turnEnd : firstWord + row.band;
+                const int token = row.kind == Row::turnEnd ? turnEndToken : firstWord + row.band;
                 return features({{"topk_v", MLMultiArray({1, 1, 1}, float16)},
                                  {"topk_i", MLMultiArray::ofInts({1, 1, 1}, {token})}});
             }};
@@ -153,7 +155,7 @@ protected:
 
     LFM3AudioModels models() {
         // The decoder exists for several numbers of rows per call (`q`). A live chunk is read in one call,
-        // after the `turnEnd` of the previous one.
+        // together with the token that ended the decoder's turn after the previous chunk.
         constexpr int liveRows = 1 + rowsPerLiveChunk;
         LFM3AudioPackConfig config{
             .hiddenSize = hidden,
@@ -199,7 +201,7 @@ protected:
     /// up little of the disk.
     LFM3AudioEmbeddingTable embedding() const {
         const platform::Path path = folder / "rows.bin";
-        constexpr int vocab = turnEnd + 1;
+        constexpr int vocab = turnEndToken + 1;
         platform::File file(path, platform::File::Mode::create);
         file.truncate(std::uint64_t(vocab) * hidden * sizeof(Float16));
         const auto writeRow = [&](std::int32_t token, const Row& row) {
@@ -208,8 +210,9 @@ protected:
             file.seek(std::uint64_t(token) * hidden * sizeof(Float16));
             file.write(values, sizeof values);
         };
+        // The encoder distinguishes 128 frequency bands, and each band has a word.
         for (int band = 0; band < 128; ++band) writeRow(firstWord + band, {Row::word, band});
-        writeRow(turnEnd, {Row::turnEnd});
+        writeRow(turnEndToken, {Row::turnEnd});
         file.close();
         EXPECT_THROW(LFM3AudioEmbeddingTable::mapped(path, vocab + 1, hidden), LFM3AudioError)
             << "the file is too small for another row";
@@ -229,11 +232,11 @@ std::vector<float> soundOf(int rows, const std::vector<Tone>& tones) {
             sound[std::size_t(i)] = float(std::sin(2 * M_PI * 300 * tone.pitch * i / 16'000));
     return sound;
 }
-/// Returns just enough sound for a live chunk. It contains a tone.
+/// Returns just enough sound for a live chunk, with a tone. The chunk's last frames extend into one more row.
 std::vector<float> chunkWithTone(int pitch) {
     return soundOf(rowsPerLiveChunk + 1, {{.start = 2, .rows = 2, .pitch = pitch}});
 }
-/// Returns the words for tones with these pitches.
+/// Returns the words for tones with these pitches: the numbers of the bands in which they are loudest.
 std::string textOf(const std::vector<int>& pitches) {
     std::string text;
     for (const int pitch : pitches) {
@@ -271,9 +274,10 @@ struct Pause {
 } // namespace
 
 TEST_F(LFM3AudioManagerTest, TranscribesARecording) {
-    const auto result = recognizer.transcribe(soundOf(40, {{.start = 3, .rows = 2, .pitch = 4},
-                                                           {.start = 5, .rows = 4, .pitch = 7},
-                                                           {.start = 20, .rows = 1, .pitch = 4}}));
+    const auto result =
+        recognizer.transcribe(soundOf(40, {{.start = 3, .rows = 2, .pitch = 4}, // rows of 80 ms
+                                           {.start = 5, .rows = 4, .pitch = 7},
+                                           {.start = 20, .rows = 1, .pitch = 4}}));
     EXPECT_EQ(result.text, textOf({4, 7, 4}));
     EXPECT_EQ(result.tokenCount, 3);
     EXPECT_DOUBLE_EQ(result.audioDuration, 40 * 0.08);
@@ -296,8 +300,8 @@ TEST_F(LFM3AudioManagerTest, ForgetsThePreviousRecording) {
 }
 
 TEST_F(LFM3AudioManagerTest, TranscribesALongSession) {
-    // 1250 rows are 100 s. That is more than the decoder can remember, so it regularly starts over. Some of
-    // the tones continue from one chunk into the next.
+    // 1250 rows of 80 ms are 100 s. That is more than the decoder can remember, so it regularly starts over.
+    // Some of the tones continue from one chunk into the next.
     std::vector<Tone> tones;
     std::vector<int> pitches;
     for (int row = 10; row < 1240; row += 20) {
@@ -344,7 +348,7 @@ TEST_F(LFM3AudioManagerTest, TranscribesAnIncompleteChunkAtTheEnd) {
 TEST_F(LFM3AudioManagerTest, SessionCanStartWhileARecordingIsTranscribed) {
     Pause pause;
     beforeEncoding = pause.hook();
-    const std::vector<float> sound = soundOf(30, {{.start = 20, .rows = 10, .pitch = 5}});
+    const std::vector<float> sound = soundOf(30, {{.start = 20, .rows = 10, .pitch = 5}}); // rows of 80 ms
     const platform::Task<std::string> running([&] { return recognizer.transcribe(sound).text; });
     pause.reached.get_future().wait();
     const platform::Task<std::optional<Case>> waiting(
@@ -363,7 +367,7 @@ TEST_F(LFM3AudioManagerTest, CancelledSessionStaysCancelled) {
     recognizer.startLiveTranscription();
     Pause pause;
     beforeEncoding = pause.hook();
-    const std::vector<float> sound = soundOf(40, {{.start = 0, .rows = 40, .pitch = 5}});
+    const std::vector<float> sound = soundOf(40, {{.start = 0, .rows = 40, .pitch = 5}}); // rows of 80 ms
     const auto append = [&] { return failure([&] { recognizer.appendLiveAudio(sound); }); };
     const platform::Task<std::optional<Case>> working(append);
     pause.reached.get_future().wait();
@@ -415,7 +419,7 @@ TEST_F(LFM3AudioManagerTest, LimitsEndlessOutput) {
     constexpr int maxPerRecording = 1024, maxPerChunk = 48, maxForLastChunk = 96;
     EXPECT_EQ(recognizer.transcribe(soundOf(12, {})).tokenCount, maxPerRecording);
     recognizer.startLiveTranscription();
-    // The last frames of a chunk extend into the next row.
+    // Frames of sound overlap, so the last ones of a chunk extend into the row after it.
     const std::vector<float> twoChunks = soundOf(2 * rowsPerLiveChunk + 1, {});
     EXPECT_EQ(countWords(recognizer.appendLiveAudio(twoChunks)), 2 * maxPerChunk);
     EXPECT_EQ(countWords(recognizer.finishLiveTranscription()), 2 * maxPerChunk + maxForLastChunk);

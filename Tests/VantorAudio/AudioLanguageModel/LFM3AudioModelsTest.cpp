@@ -17,7 +17,7 @@ namespace files = platform::files;
 
 namespace {
 
-/// Returns a function in the language of compiled networks. In these networks, rows have 2048 values.
+/// Returns a function in the language of compiled networks.
 std::string function(const std::string& name, const std::string& inputs, const std::string& body,
                      const std::string& outputs) {
     return "func " + name + "<ios18>(" + inputs + ") {\n" + body + "\n} -> (" + outputs + ");\n";
@@ -26,7 +26,7 @@ std::string function(const std::string& name, const std::string& inputs, const s
 /// Returns the type of an array in this language.
 std::string arrayOf(const std::vector<int>& shape) { return fmt::format("tensor<fp16, {}>", shape); }
 
-/// A stage that passes its rows on, and adds its state, which is always 0.
+/// A stage of the decoder. It passes its rows of 2048 values on, and adds its state, which is always 0.
 std::string stage() {
     const std::string row = arrayOf({1, 1, 2048});
     std::string functions;
@@ -40,7 +40,7 @@ std::string stage() {
 }
 
 /// The head reads two candidates for the next token from the row: an ordinary and a special token. The row
-/// begins with their scores, followed by their numbers. The input "rp" isn't used.
+/// begins with the two scores, followed by the two tokens. The input "rp" isn't used.
 std::string head() {
     const auto readTwo = [](const std::string& name, int first) {
         return fmt::format("{} {} = slice_by_size(begin = tensor<int32, [3]>([0, 0, {}]), "
@@ -56,12 +56,13 @@ std::string head() {
                     readTwo("scores", 0) + readTwo("numbers", 2) + reshape, "topk_v, topk_i");
 }
 
-/// An encoder whose rows all contain the loudness of the loudest frame.
+/// An encoder that returns rows in which each value is the loudness of the loudest frame.
 std::string encoder() {
     constexpr int earlierTokens = 31; // which it can still see
     std::string functions;
-    for (const int tokensPerCall : {12, 96, 375}) {
+    for (const int tokensPerCall : {12, 96, 375}) { // for 0.96 s, 7.68 s and 30 s of sound
         const int frames = 8 * (1 + tokensPerCall); // 8 per token, after 8 from the previous call
+        // "m1" and "m2" tell sound from padding, with a value for every 2 and 4 frames. They aren't used.
         std::string inputs =
             fmt::format("{} mel, {} m1, {} m2, {} mask", arrayOf({1, 128, frames}), arrayOf({frames / 2}),
                         arrayOf({frames / 4}), arrayOf({tokensPerCall, earlierTokens + tokensPerCall}));
@@ -83,19 +84,20 @@ std::string encoder() {
 
 /// The ordinary tokens. Token 0 is unknown text.
 enum Token { lineBreak = 1, hello, world, vocabularySize };
-/// The special tokens are numbered from 124900, see "chunk_size" below. The first one ends the text.
+/// The special tokens begin with 124900 (see "chunk_size"), which ends the text. `head` counts from there.
 enum SpecialToken { endOfText };
 
-/// Returns the table of the tokens' rows. A prompt ends with a line break, and these rows make the model
-/// answer "hello world".
+/// Returns the table of the tokens' rows of 2048 values. A prompt ends with a line break, and these rows make
+/// the model answer "hello world".
 std::string embedding() {
     std::string bytes(std::size_t(vocabularySize) * 2048 * sizeof(Float16), '\0');
     const auto write = [&](int token, int column, int value) {
         reinterpret_cast<Float16*>(bytes.data())[token * 2048 + column] = Float16(float(value));
     };
-    const auto setNext = [&](int token, int next, bool isSpecial) { // as `head` reads it
-        write(token, isSpecial ? 1 : 0, /*score=*/1);
-        write(token, isSpecial ? 3 : 2, next);
+    const auto setNext = [&](int token, int next, bool isSpecial) {
+        const int scoreColumn = isSpecial ? 1 : 0, tokenColumn = scoreColumn + 2; // as `head` reads them
+        write(token, scoreColumn, 1);
+        write(token, tokenColumn, next);
     };
     setNext(lineBreak, hello, /*isSpecial=*/false);
     setNext(hello, world, /*isSpecial=*/false);
@@ -163,7 +165,7 @@ TEST_F(LFM3AudioModelsTest, DownloadsTruncatedFilesAgain) {
     EXPECT_EQ(failure([&] { LFM3AudioModels::load(folder); }),
               "Invalid LFM3-Audio model: embed_tokens.f16.bin is 5 bytes, expected " +
                   std::to_string(embedding().size()));
-    EXPECT_EQ(LFM3AudioModels::downloadAndLoad().encoder.size(), 3u) << "one for each number of tokens";
+    EXPECT_EQ(LFM3AudioModels::downloadAndLoad().encoder.size(), 3u) << "for 12, 96 and 375 tokens";
     EXPECT_EQ(transfers(), 1u);
     files::write(folder / "assets/tokenizer.json", R"({"model": {)");
     LFM3AudioModels::downloadAndLoad();
@@ -182,6 +184,7 @@ TEST_F(LFM3AudioModelsTest, DeferredFunctionsShareTheLoadedPackage) {
         {"name": "predict", "q": 16, "role": "prefill"}, {"name": "embed", "q": 1, "role": "decode"}]}])"));
     files::write(folder / "assets/config.json", changed.write());
 
+    // Functions that read 16 rows at once ("q") are loaded only on first use.
     const LFM3AudioModels models = LFM3AudioModels::load(folder);
     const auto inMemory = platform::network::LoadedFolder::open(package);
     EXPECT_EQ(inMemory.use_count(), 1 + 1) << "used by this test and \"embed\", but not yet by \"predict\"";
@@ -189,7 +192,7 @@ TEST_F(LFM3AudioModelsTest, DeferredFunctionsShareTheLoadedPackage) {
         std::get<std::function<platform::MLModel()>>(models.stages.at("0:predict"))();
     EXPECT_EQ(inMemory.use_count(), 1 + 2) << "used by this test and both functions";
     EXPECT_EQ(late.configuration().computeUnits, platform::MLComputeUnits::cpuAndGPU);
-    EXPECT_EQ(models.encoder.at(12).configuration().computeUnits,
+    EXPECT_EQ(models.encoder.at(/*tokensPerCall=*/12).configuration().computeUnits,
               platform::MLComputeUnits::cpuAndNeuralEngine);
 
     // Weights that both functions use are in memory only once.

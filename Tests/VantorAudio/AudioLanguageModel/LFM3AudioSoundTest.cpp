@@ -60,9 +60,9 @@ TEST(LFM3AudioSoundTest, CutsInTheMiddleOfTheQuietest20Milliseconds) {
 TEST(LFM3AudioSoundTest, FramesHoldTheLoudnessOfEachBand) {
     LFM3AudioLogMel mel;
     const auto loudness = [](double energy) { return float(std::log10(energy) / 4 + 1); };
-    const LFM3AudioMelBuffer constant = mel(std::vector<float>(400, 1.0f)), sine = mel(tone(400));
-    // In a frame of 400 samples, a tone has this energy, and each band gets a small part of it. The frame
-    // fades in and out, which turns a constant into a tone of 40 Hz.
+    const LFM3AudioMelBuffer constant = mel(std::vector<float>(400, 1.0f)), sine = mel(tone(/*samples=*/400));
+    // The 400 samples of a frame fade in and out, which turns a constant into a tone of 40 Hz. A tone's
+    // amplitude in the spectrum is 400 / 4. The factors are the bands' weights for the tone's frequency.
     constexpr double energy = 100 * 100;
     EXPECT_NEAR(constant.data[0], loudness(0.01237 * energy), 0.001);
     EXPECT_NEAR(constant.data[1], loudness(0.03039 * energy), 0.001);
@@ -86,6 +86,7 @@ TEST(LFM3AudioSoundTest, PadsTheLastFrame) {
 
 TEST(LFM3AudioSoundTest, StreamedSoundYieldsTheSameFrames) {
     LFM3AudioLogMel mel;
+    // The first frame ends after 400 samples, and the second one after 560.
     for (const std::size_t length : {0, 1, 400, 401, 560, 5000}) {
         const std::vector<float> sound = tone(length);
         for (const std::size_t samplesPerPush : {1, 160, 241, 5000}) {
@@ -102,10 +103,8 @@ TEST(LFM3AudioSoundTest, StreamedSoundYieldsTheSameFrames) {
     }
 }
 
-// The encoder turns 8 frames into a token. In these tests, a call has room for two tokens, and begins with
-// the last 8 frames of the previous call.
-
-constexpr bool isFinal = true;
+// The encoder turns 8 frames into a token. In most of these tests, a call gets 16 new frames, for two tokens.
+// Before these, it gets the last 8 frames of the previous call.
 
 /// Returns frames with this loudness in all bands.
 LFM3AudioMelBuffer frames(int count, float loudness = 0) {
@@ -125,28 +124,30 @@ TEST(LFM3AudioEncoderPlannerTest, CallsBeginWithTheEndOfThePreviousOne) {
     const auto firstBand = [](const LFM3AudioEncoderCall& call) {
         return textOf(std::span(call.mel).first(3 * 8), 8);
     };
-    EXPECT_TRUE(planner.push(frames(13, 5), !isFinal).empty()) << "a call needs 16 new frames";
-    const auto first = planner.push(frames(7, 6), !isFinal);
+    EXPECT_TRUE(planner.push(frames(13, /*loudness=*/5), /*isFinal=*/false).empty())
+        << "a call needs 16 new frames";
+    const auto first = planner.push(frames(7, /*loudness=*/6), /*isFinal=*/false);
     ASSERT_EQ(first.size(), 1u);
     EXPECT_EQ(firstBand(first[0]), "00000000 55555555 55555666");
-    const auto second = planner.push(frames(12, 7), !isFinal);
+    const auto second = planner.push(frames(12, /*loudness=*/7), /*isFinal=*/false);
     ASSERT_EQ(second.size(), 1u);
     EXPECT_EQ(firstBand(second[0]), "55555666 66667777 77777777");
 }
 
 TEST(LFM3AudioEncoderPlannerTest, MasksPadding) {
     LFM3AudioEncoderPlanner planner(/*tokensPerCall=*/2);
-    const auto first = planner.push(frames(16), !isFinal).at(0),
-               second = planner.push(frames(16), !isFinal).at(0),
-               last = planner.push(frames(3), isFinal).at(0);
-    // `m1` has a value for every 2 frames, and `m2` for every 4: 1 for sound, and 0 for padding.
+    const auto first = planner.push(frames(16), /*isFinal=*/false).at(0),
+               second = planner.push(frames(16), /*isFinal=*/false).at(0),
+               last = planner.push(frames(3), /*isFinal=*/true).at(0);
+    // `m1` has a value for every 2 frames, and `m2` for every 4: 1 for sound, and 0 for padding. The first 8
+    // frames are from the previous call.
     EXPECT_EQ(textOf(first.m1, 4), "0000 1111 1111") << "there was no call before";
     EXPECT_EQ(textOf(first.m2, 2), "00 11 11");
     EXPECT_EQ(textOf(second.m1, 4), "1111 1111 1111");
     EXPECT_EQ(textOf(second.m2, 2), "11 11 11");
     EXPECT_EQ(textOf(last.m1, 4), "1111 1100 0000");
     EXPECT_EQ(last.outputRows, 1) << "all 3 frames belong to the same token";
-    EXPECT_TRUE(planner.push(frames(99), isFinal).empty());
+    EXPECT_TRUE(planner.push(frames(99), /*isFinal=*/true).empty()) << "the stream is over";
 }
 
 TEST(LFM3AudioEncoderPlannerTest, TokensSeeAtMost31EarlierOnes) {
@@ -154,13 +155,15 @@ TEST(LFM3AudioEncoderPlannerTest, TokensSeeAtMost31EarlierOnes) {
     const auto earlierTokensSeenBy = [](std::size_t token, const LFM3AudioEncoderCall& call) {
         // The mask has a row for each token, with 31 columns for earlier tokens and 2 for those of the call.
         const auto row = std::span(call.mask).subspan(token * (31 + 2), 31 + 2);
-        const auto end = row.begin() + 31 + std::ptrdiff_t(token) + 1; // after the token itself
-        const auto seenCount = std::count(row.begin(), row.end(), 0);  // 0 means visible
-        EXPECT_EQ(std::count(end - seenCount, end, 0), seenCount) << "these are the latest ones";
+        const auto seenCount = std::count(row.begin(), row.end(), 0);               // 0 means visible
+        const auto latest = row.first(31 + token + 1).last(std::size_t(seenCount)); // up to the token itself
+        EXPECT_EQ(std::count(latest.begin(), latest.end(), 0), seenCount) << "it sees the latest ones";
         return seenCount - 1;
     };
     LFM3AudioEncoderPlanner planner(/*tokensPerCall=*/2);
-    const auto first = planner.push(frames(16), !isFinal), later = planner.push(frames(19 * 16), !isFinal);
+    // A call gets 16 frames, for two tokens. So before the last of these 20 calls, there are 38 tokens.
+    const auto first = planner.push(frames(16), /*isFinal=*/false),
+               later = planner.push(frames(19 * 16), /*isFinal=*/false);
     EXPECT_EQ(earlierTokensSeenBy(0, first.front()), 0);
     EXPECT_EQ(earlierTokensSeenBy(1, first.front()), 1);
     EXPECT_EQ(earlierTokensSeenBy(0, later.front()), 2);
@@ -169,12 +172,12 @@ TEST(LFM3AudioEncoderPlannerTest, TokensSeeAtMost31EarlierOnes) {
 }
 
 TEST(LFM3AudioEncoderPlannerTest, ReturnsATokenForEvery8Frames) {
-    // The tokens of each call. The last token may have fewer frames.
+    // `tokenCounts` says how many tokens each call returns. The last token may have fewer frames.
     for (const auto& [frameCount, tokenCounts] : std::vector<std::pair<int, std::vector<std::int64_t>>>{
              {0, {0}}, {3, {1}}, {25 * 8, {25}}, {25 * 8 + 1, {25, 1}}}) {
         std::vector<std::int64_t> outputs;
         for (const auto& call :
-             LFM3AudioEncoderPlanner(/*tokensPerCall=*/25).push(frames(frameCount), isFinal))
+             LFM3AudioEncoderPlanner(/*tokensPerCall=*/25).push(frames(frameCount), /*isFinal=*/true))
             outputs.push_back(call.outputRows);
         EXPECT_EQ(outputs, tokenCounts) << frameCount;
     }

@@ -76,8 +76,8 @@ TEST(LFM3AudioPromptTest, NamesTheLanguageIfGiven) {
 TEST(LFM3AudioPackConfigTest, PlansCallsFromTheLastStage) {
     const platform::TemporaryFolder folder;
     const platform::Path file = folder / "config.json";
-    // Only the last stage's functions count. "again" adds no plan, because it calls the same functions as
-    // "d". Neither does "no", because "Decode" isn't a role.
+    // Each function of the last stage adds a plan, which calls the functions of this name in all stages,
+    // unless "calls" names others. But "again" calls the same ones as "d", and "no" has no valid role.
     const std::string text = R"({"hidden_size": 2048, "vocab_size": 9, "head_dim": 64, "cache_len": 4160,
         "fifo_len": 31, "sliding_window": 32, "other": null,
         "rope": {"full": {"theta": 1e6, "pairs": 16}, "sliding": {"theta": 10000.5, "pairs": 32}},
@@ -91,6 +91,7 @@ TEST(LFM3AudioPackConfigTest, PlansCallsFromTheLastStage) {
         "prefill": {"buckets": [16, 8], "pad_first": true}, "head": {"package": "H.mlpackage"}})";
     platform::files::write(file, text);
     const LFM3AudioPackConfig config = LFM3AudioPackConfig::load(file);
+    // A plan names a function of each stage, which together read `q` rows at once.
     using Plan = LFM3AudioPackConfig::CallPlan;
     EXPECT_THAT(config.callPlans(), ElementsAre(Plan{.q = 1, .span = 4160, .calls = {"d", "d"}},
                                                 Plan{.q = 16, .span = 64, .calls = {"p", "p"}},

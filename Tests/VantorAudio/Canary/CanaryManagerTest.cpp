@@ -15,12 +15,13 @@
 using namespace vantor;
 using scripted::Array;
 using testing::ElementsAre;
-using testing::Pair;
+using testing::FieldsAre;
 using enum CanaryLanguage;
 
 namespace {
 
 constexpr std::int64_t oneSecond = 16'000, wholeWindow = 15 * oneSecond; ///< in samples
+constexpr std::int64_t windowStep = 12 * oneSecond;                      ///< windows overlap by 3 s
 
 /// Returns the tokens that tell the decoder what to do. Only these three vary.
 CanaryConfig::Prompt prompt(int spokenLanguage, int writtenLanguage, int punctuation) {
@@ -32,7 +33,7 @@ constexpr std::int64_t promptLength = 10, encodedFrames = 188;
 
 // What the scripted decoder may return: tokens, or scores that are NaN.
 constexpr int endOfText = 3, languageTag = 20, hello = 21, there = 22, fullStop = 23, space = 24;
-constexpr int unknownToken = 99, notANumber = -1;
+constexpr int unknownToken = 99, nanScores = -1;
 
 Tokenizer tokenizer(const std::string& vocabulary) {
     const platform::TemporaryFolder folder;
@@ -51,8 +52,12 @@ std::vector<float> risingSound(std::int64_t sampleCount) {
 /// Simulates Canary's networks, with their real sizes, for a `risingSound`.
 class ScriptedCanary {
 public:
-    std::map<std::int64_t, std::vector<int>> answers;  ///< the decoder's tokens, by the window's first sample
-    std::vector<std::pair<std::int64_t, int>> windows; ///< first sample (-1 if there is none) and length
+    struct Window {
+        std::int64_t firstSample; ///< its index in the sound, or -1 if the sound is empty
+        int length;
+    };
+    std::map<std::int64_t, std::vector<int>> answers; ///< the decoder's tokens, by the window's first sample
+    std::vector<Window> windows;
     std::int64_t capacity = 128; ///< how many tokens the decoder takes, including the prompt's
     int validFrames = encodedFrames;
 
@@ -62,18 +67,17 @@ public:
                                 [this](const scripted::Given& input) -> scripted::Answer {
                                     const Array sound = input.at("audio_signal");
                                     const int length = int(input.at("audio_length")[0]);
+                                    // The value of a sample tells its index.
                                     const auto firstSample = std::int64_t(sound[0] / sampleStep);
-                                    windows.emplace_back(length ? firstSample : -1, length);
+                                    windows.push_back({length == 0 ? -1 : firstSample, length});
                                     EXPECT_TRUE(length == wholeWindow || sound[length] == 0);
-                                    const Array features({1, 128, 1501}, scripted::float32);
-                                    features.set(0, sound[0]);
-                                    return {{"processed", features},
+                                    return {{"processed", Array({1, 128, 1501}, scripted::float32)},
                                             {"processed_length", Array::ofInts({1}, {frameCount(length)})}};
                                 }),
                 scripted::model(
                     {{"features", {{1, 128, 1501}}}, {"features_length", {{1}, int32}}},
                     [this](const scripted::Given& input) -> scripted::Answer {
-                        EXPECT_EQ(input.at("features_length")[0], frameCount(windows.back().second));
+                        EXPECT_EQ(input.at("features_length")[0], frameCount(windows.back().length));
                         const Array frames({1, 1024, encodedFrames}, scripted::float16);
                         frames.set({0, 3, 5}, markedValue); // value 3 of frame 5
                         return {{"encoder", frames}, {"encoder_length", Array::ofInts({1}, {validFrames})}};
@@ -89,7 +93,7 @@ public:
                                 [](const scripted::Given& input) -> scripted::Answer {
                                     const int token = int(input.at("hidden")[placeOfToken]);
                                     const Array logits = scripted::scores({std::max(token, 0)}, 16'384);
-                                    if (token == notANumber) logits.fill(NAN);
+                                    if (token == nanScores) logits.fill(NAN);
                                     return {{"logits", logits}};
                                 }),
                 tokenizer(R"({"20": "<|en|>", "21": "▁Hello", "22": "▁there", "23": ".", "24": "▁"})")};
@@ -97,7 +101,7 @@ public:
 
 private:
     static int frameCount(int samples) { return samples / 160; } ///< one frame per 10 ms
-    static constexpr int markedValue = 7;
+    static constexpr int markedValue = 7; ///< shows whether the decoder gets the encoder's values in order
     static constexpr std::int64_t placeOfToken = 9; ///< which value of a hidden state is the next token
 
     /// Returns a state for each position. Only that of the last token so far holds the next token.
@@ -111,7 +115,7 @@ private:
             << "the decoder needs at least one frame";
         EXPECT_EQ((input.at("encoder_embeddings")[{0, 5, 3}]), markedValue) << "frame 5, value 3";
 
-        const auto found = answers.find(windows.back().first);
+        const auto found = answers.find(windows.back().firstSample);
         std::vector<int> answer = found == answers.end() ? std::vector<int>() : found->second;
         answer.push_back(endOfText);
         const std::int64_t tokenCount = position - promptLength;
@@ -136,7 +140,7 @@ TEST(CanaryManagerTest, PromptDescribesTheTask) {
     EXPECT_EQ(CanaryConfig::makePrompt(english, ukrainian, /*pnc=*/true),
               prompt(englishToken, ukrainianToken, punctuated));
     EXPECT_THAT(failure([] { CanaryConfig::makePrompt(german, french, /*pnc=*/true); }),
-                testing::HasSubstr("; de→fr is"));
+                testing::HasSubstr("; de→fr is not a trained task"));
     EXPECT_EQ(canaryLanguage("el"), greek);
     EXPECT_EQ(canaryLanguage("uk"), ukrainian);
     EXPECT_EQ(canaryLanguage("DE"), std::nullopt);
@@ -147,16 +151,16 @@ TEST(CanaryManagerTest, TranscribesOneWindow) {
     canary.answers[0] = {languageTag, space, hello, there, unknownToken, fullStop};
     EXPECT_EQ(CanaryManager(canary.models(), english, english).transcribe(risingSound(wholeWindow)),
               "Hello there.");
-    EXPECT_THAT(canary.windows, ElementsAre(Pair(0, wholeWindow)));
+    EXPECT_THAT(canary.windows, ElementsAre(FieldsAre(0, wholeWindow)));
 
     canary.validFrames = 0; // of an empty sound
     EXPECT_EQ(CanaryManager(canary.models(), english, german).transcribe(std::vector<float>()), "");
-    EXPECT_EQ(canary.windows.back().second, 0);
+    EXPECT_EQ(canary.windows.back().length, 0);
 }
 
 TEST(CanaryManagerTest, StopsWhenTheDecoderIsFull) {
     ScriptedCanary canary;
-    const std::vector<float> shortSound = risingSound(9);
+    const std::vector<float> shortSound = risingSound(/*sampleCount=*/9);
     canary.answers[0] = std::vector<int>(500, fullStop); // more than any decoder takes
     canary.capacity = promptLength + 4;
     EXPECT_EQ(CanaryManager(canary.models(), englishPrompt).transcribe(shortSound), "....");
@@ -166,14 +170,14 @@ TEST(CanaryManagerTest, StopsWhenTheDecoderIsFull) {
 
 TEST(CanaryManagerTest, SkipsNaNScores) {
     ScriptedCanary canary;
-    canary.answers = {{0, {hello, there}}, {12 * oneSecond, {notANumber}}};
+    canary.answers = {{0, {hello, there}}, {windowStep, {nanScores}}};
     const auto transcribeTwoWindows = [&] {
         std::vector<float> sound = risingSound(18 * oneSecond);
         sound[0] = NAN; // is taken for 0
         return CanaryManager(canary.models(), englishPrompt).transcribe(sound);
     };
     EXPECT_EQ(transcribeTwoWindows(), "Hello there");
-    canary.answers[0] = {notANumber};
+    canary.answers[0] = {nanScores};
     EXPECT_THAT(failure([&] { transcribeTwoWindows(); }),
                 testing::EndsWith("Canary projection returned NaN for 2 of 2 tokens"));
 }
@@ -181,13 +185,13 @@ TEST(CanaryManagerTest, SkipsNaNScores) {
 TEST(CanaryManagerTest, TranscribesLongSoundInOverlappingWindows) {
     ScriptedCanary canary;
     canary.answers = {{0, {hello, there, hello, there, fullStop}},
-                      {12 * oneSecond, {there, hello, there, fullStop, hello}}, // the first four overlap
-                      {24 * oneSecond, {there}}};
+                      {windowStep, {there, hello, there, fullStop, hello}}, // the first four overlap
+                      {2 * windowStep, {there}}};
     const std::vector<float> sound = risingSound(27 * oneSecond + 1); // one sample too long for two windows
     EXPECT_EQ(CanaryManager(canary.models(), englishPrompt).transcribe(sound),
               "Hello there Hello there. Hello there");
-    EXPECT_THAT(canary.windows, ElementsAre(Pair(0, wholeWindow), Pair(12 * oneSecond, wholeWindow),
-                                            Pair(24 * oneSecond, 3 * oneSecond + 1)));
+    EXPECT_THAT(canary.windows, ElementsAre(FieldsAre(0, wholeWindow), FieldsAre(windowStep, wholeWindow),
+                                            FieldsAre(2 * windowStep, 3 * oneSecond + 1)));
 }
 
 TEST(CanaryManagerTest, JoinsWindowsWhereTheyHaveTheSameTokens) {
@@ -215,13 +219,14 @@ TEST(CanaryManagerTest, GroupsSpeechBetweenPauses) {
     const std::vector<float> sound = risingSound(25 * oneSecond);
     const std::vector<VadSegment> speech{{0, 5}, {6, 12}, {14, 20}}; // the first two fit into a window
     EXPECT_EQ(recognizer.transcribe(sound, speech), "Hello there .");
-    EXPECT_THAT(canary.windows, ElementsAre(Pair(0, 12 * oneSecond), Pair(14 * oneSecond, 6 * oneSecond)));
+    EXPECT_THAT(canary.windows,
+                ElementsAre(FieldsAre(0, 12 * oneSecond), FieldsAre(14 * oneSecond, 6 * oneSecond)));
 
     canary.windows.clear();
     const std::vector<VadSegment> tooLongAndAfterTheEnd{{1, 21}, {30, 40}};
     EXPECT_EQ(recognizer.transcribe(sound, tooLongAndAfterTheEnd), "");
     EXPECT_THAT(canary.windows,
-                ElementsAre(Pair(1 * oneSecond, wholeWindow), Pair(13 * oneSecond, 8 * oneSecond)))
+                ElementsAre(FieldsAre(1 * oneSecond, wholeWindow), FieldsAre(13 * oneSecond, 8 * oneSecond)))
         << "the first segment, in windows that overlap by 3 s";
     EXPECT_EQ(recognizer.transcribe(sound, std::vector<VadSegment>()), "");
     EXPECT_THROW(recognizer.transcribe(sound, std::vector<VadSegment>{{0, NAN}}), ASRError);

@@ -11,8 +11,8 @@
 using namespace vantor;
 using scripted::Array;
 using testing::ElementsAre;
+using testing::FieldsAre;
 using testing::HasSubstr;
-using testing::Pair;
 using Variant = CoherePipeline::DecoderVariant;
 
 namespace {
@@ -30,9 +30,10 @@ constexpr CohereMelSpectrogram::Config frontEnd{.sampleRate = 16'000,
 constexpr std::size_t oneSecond = 16'000; ///< in samples
 
 // What the scripted decoder may return: tokens, or scores that are NaN.
-constexpr int padding = 2, endOfText = 3, hello = 5, there = 6, ok = 7, tag = 8, notANumber = -1;
+constexpr int padding = 2, endOfText = 3, hello = 5, there = 6, okWord = 7, tag = 8, nanScores = -1;
 constexpr int byteC3 = 9, byteA9 = 10; ///< together, they are the letter "é"
 
+constexpr int maxFrames = 438;           ///< of the encoder's output: one per 80 ms of 35 s
 constexpr std::int64_t cacheSlots = 448; ///< one per token, including the prompt's
 /// The decoder takes one token of the prompt per step. The step with the last one already yields text.
 constexpr int promptLength = 10, stepsBeforeText = promptLength - 1;
@@ -51,7 +52,10 @@ class ScriptedCohere {
 public:
     std::vector<std::vector<int>> answers = {}; ///< the decoder's tokens, one list per window
     Variant variant = Variant::v3;
-    std::vector<std::pair<int, int>> windows = {}; ///< valid frames: the encoder's input and output
+    struct Window {
+        int inputFrames, outputFrames; ///< of the encoder, without padding
+    };
+    std::vector<Window> windows = {};
     int steps = 0;
 
     CoherePipeline::LoadedModels models() {
@@ -60,21 +64,21 @@ public:
         scripted::Ports ports{
             {"input_id", {{1, 1}, int32}},
             {"position_id", {{1, 1}, int32}},
-            {"encoder_hidden_states", {{1, 438, 2}}},
-            {"cross_attention_mask", {{1, 1, 1, 438}, float16}},
+            {"encoder_hidden_states", {{1, maxFrames, 2}}},
+            {"cross_attention_mask", {{1, 1, 1, maxFrames}, float16}},
             {"attention_mask", {{1, 1, 1, variant == Variant::v1 ? -1 : cacheSlots}, float16}}};
         for (int layer = 0; layer < 8; ++layer)
             for (const char* kind : {"k", "v"})
                 ports[fmt::format("{}_cache_{}", kind, layer)] = {{1, 8, cacheSlots, 128}, float16};
         return {scripted::model({{"input_features", {{1, 128, 3500}}}, {"feature_length", {{1}, int32}}},
                                 [this](const scripted::Given& input) -> scripted::Answer {
-                                    windows.emplace_back(int(input.at("feature_length")[0]), 0);
-                                    return {{"hidden_states", Array({1, 438, 2}, scripted::float32)}};
+                                    windows.push_back({.inputFrames = int(input.at("feature_length")[0])});
+                                    return {{"hidden_states", Array({1, maxFrames, 2}, scripted::float32)}};
                                 }),
                 scripted::model(ports, [this](const scripted::Given& input) { return decode(input); }),
                 {{hello, "▁hello"},
                  {there, "▁there"},
-                 {ok, "▁ok"},
+                 {okWord, "▁ok"},
                  {tag, "<|x|>"},
                  {byteC3, "<0xC3>"},
                  {byteA9, "<0xA9>"}},
@@ -92,7 +96,7 @@ private:
         constexpr int visible = 0, hidden = -10'000;
         EXPECT_EQ(std::ranges::count(tokenMask, visible), step + 1);
         EXPECT_EQ(std::ranges::count(tokenMask, hidden), std::ssize(tokenMask) - step - 1);
-        windows.back().second = int(std::ranges::count(frameMask, visible));
+        windows.back().outputFrames = int(std::ranges::count(frameMask, visible));
         const auto prompt = CohereAsrConfig::promptSequence(CohereAsrConfig::Language::german);
         EXPECT_TRUE(std::size_t(step) >= prompt.size() || token == prompt[std::size_t(step)]);
 
@@ -100,8 +104,11 @@ private:
         const auto tokenCount = std::size_t(std::max(step - stepsBeforeText, 0));
         const int next = tokenCount < answer.size() ? answer[tokenCount] : endOfText;
         const Array logits({1, 1, 20}, scripted::float16);
-        logits.set(std::max(next, 0), next == notANumber ? NAN : 4);
-        logits.set(ok, 1); // the second best
+        if (next == nanScores)
+            logits.set(0, NAN); // a single one spoils all scores
+        else
+            logits.set(next, 4);
+        logits.set(okWord, 1); // the second best
         scripted::Answer output{{"logits", logits}};
         for (const auto& [name, array] : input)
             if (name.find("_cache_") != name.npos) {
@@ -116,7 +123,7 @@ private:
 const CoherePipeline pipeline{CohereMelSpectrogram(frontEnd)};
 const CoherePipeline::Options germanOptions{.language = CohereAsrConfig::Language::german};
 /// What `ScriptedCohere::windows` contains for 35 s and 5 s. Frames last 10 ms, and 80 ms after the encoder.
-const auto wholeWindow = Pair(3500, 438), fiveSeconds = Pair(500, 63);
+const auto wholeWindow = FieldsAre(3500, maxFrames), fiveSeconds = FieldsAre(500, 63);
 
 } // namespace
 
@@ -150,12 +157,13 @@ TEST(CoherePipelineTest, TheFrontEndNormalisesEachBand) {
 
 TEST(CoherePipelineTest, StopsAtTheEndOrTheLimit) {
     const std::optional<std::int64_t> noLimit;
-    const std::vector<int> tooLong(cacheSlots, hello), shortAnswer{hello, byteC3, byteA9, tag, ok, padding};
+    const std::vector<int> tooLong(cacheSlots, hello),
+        shortAnswer{hello, byteC3, byteA9, tag, okWord, padding};
     constexpr int fullCache = cacheSlots - stepsBeforeText;
     const struct {
         std::optional<std::int64_t> limit;
         std::vector<int> answer;
-        int tokens, cappedWindows; ///< "capped" if the limit ended the text
+        int tokens, cappedWindows; ///< "capped" if the limit or the full cache ended the text
     } cases[] = {{noLimit, tooLong, fullCache, 1},
                  {9999, tooLong, fullCache, 1},
                  {5, tooLong, 5, 1},
@@ -185,7 +193,7 @@ TEST(CoherePipelineTest, ReportsUnusableInputAndOutput) {
     const std::size_t tooFewSamples = frontEnd.hopLength - 1;
     EXPECT_EQ(failure([&] { pipeline.transcribe(noise(tooFewSamples), cohere.models(), germanOptions); }),
               "Invalid input: Audio too short to extract mel features");
-    cohere.answers = {{notANumber}};
+    cohere.answers = {{nanScores}};
     EXPECT_THAT(failure([&] { pipeline.transcribe(noise(5 * oneSecond), cohere.models(), germanOptions); }),
                 testing::EndsWith("Cohere decoder returned NaN for 1 of 1 tokens"));
     const std::vector<int> incompleteCharacter{hello, byteC3};
@@ -198,7 +206,8 @@ TEST(CoherePipelineTest, PreventsLoops) {
     CoherePipeline::Options options = germanOptions;
     options.noRepeatNgram = 2;
     options.maxNewTokens = 6;
-    constexpr int secondBest = ok, thirdBest = 0; // the first of the others, which all score 0
+    // `decode` scores `okWord` higher than the rest, which all score the same. So 0, the first one, is next.
+    constexpr int secondBest = okWord, thirdBest = 0;
     EXPECT_THAT(pipeline.transcribe(noise(5 * oneSecond), cohere.models(), options).tokenIds,
                 ElementsAre(hello, there, hello, secondBest, hello, thirdBest))
         << "`hello` is followed by another token each time";
@@ -250,7 +259,8 @@ TEST(CoherePipelineTest, JoinsWindowsWhereTheyHaveTheSameTokens) {
          {1, 2, 3, 4, 0, 5, 6, 7, 8, 1, 2, 3, 4, 9}},
         {{1, 2, 3}, {1, 2, 3}, {1, 2, 3, 1, 2, 3}}, // too few common tokens
         {{}, {1}, {1}},
-        // Joining these would drop six zeros of `prefix` and five tokens of `suffix`, more than `maxOverlap`.
+        // Joining these at 1, 2, 3 and 4 would drop six tokens after them and skip five of `suffix`, together
+        // more than `maxOverlap`.
         {{1, 2, 3, 4, 0, 0, 0, 0, 0, 0}, {9, 1, 2, 3, 4}, {1, 2, 3, 4, 0, 0, 0, 0, 0, 0, 9, 1, 2, 3, 4}},
     };
     for (const auto& [prefix, suffix, expected] : cases)
@@ -275,6 +285,7 @@ TEST(CoherePipelineTest, ReadsTheCacheLengthFromTheDecoder) {
     EXPECT_EQ(probe(fixed, Variant::v1, noMask), 108);
     EXPECT_EQ(probe(range, Variant::v3, 448), 448);
     EXPECT_EQ(probe(listed, Variant::v2, 1024), 1024);
+    // Only v1 works without a mask. For the others, a missing mask is reported like one of the wrong length.
     EXPECT_EQ(
         failure([&] { probe(fixed, Variant::v3, noMask); }),
         "Decoding failed: Decoder at d: static attention_mask length does not match the 108-slot KV cache "

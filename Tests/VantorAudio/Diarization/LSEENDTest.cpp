@@ -22,8 +22,8 @@ constexpr int sampleRate = 8000;
 /// A chunk has ten frames of 0.1 s. In the network's output, each speaker has a column, called slot.
 constexpr std::int64_t framesPerChunk = 10, slots = 4;
 constexpr std::int64_t delay = 5; ///< frames by which the output lags behind the sound
-/// There are ten feature frames (spectra) per frame. The network gets those from the middle of the first
-/// frame to the middle of the last one, and `contextSize` more on each side.
+/// There are ten feature frames (spectra) per frame. The network gets the one in the middle of the first
+/// frame, the one in the middle of the last frame, all between them, and `contextSize` more on each side.
 constexpr std::int64_t subsampling = 10, contextSize = 7, bands = 23,
                        featureFrames = (framesPerChunk - 1) * subsampling + 2 * contextSize + 1;
 
@@ -73,10 +73,10 @@ struct ScriptedNetwork {
 
 private:
     static std::int64_t heardIn(const std::vector<float>& features, std::int64_t frame) {
-        const auto middle = features.begin() + (contextSize + frame * subsampling) * bands;
-        const auto loudestBand = std::max_element(middle, middle + bands);
+        const auto spectrum = features.begin() + (contextSize + frame * subsampling) * bands;
+        const auto loudestBand = std::max_element(spectrum, spectrum + bands);
         if (*loudestBand < 1) return silence;
-        return loudestBand < middle + bands / 2 ? lowVoice : highVoice;
+        return loudestBand < spectrum + bands / 2 ? lowVoice : highVoice;
     }
     /// Reports what was heard `delay` frames ago. What is heard in the last frames waits in "cnn_window".
     static void listen(const platform::MLFeatureProvider& input, Outputs& output) {
@@ -89,8 +89,8 @@ private:
         for (std::int64_t i = 0; i < framesPerChunk; ++i)
             if (heard[i] != silence) probabilities.set({0, i, std::int64_t(heard[i])}, 0.9);
         output.emplace("probs", probabilities);
-        const MLMultiArray waiting = *output.at("cnn_window_new").multiArrayValue();
-        for (std::int64_t i = 0; i < delay; ++i) waiting.set(i, heard[framesPerChunk + i]);
+        const MLMultiArray newWindow = *output.at("cnn_window_new").multiArrayValue();
+        for (std::int64_t i = 0; i < delay; ++i) newWindow.set(i, heard[framesPerChunk + i]);
     }
 };
 
@@ -163,7 +163,8 @@ TEST(LSEENDFeatureProvider, AcceptsAFile) {
     EXPECT_EQ(provider.readyChunks(), 2u) << "the third needs some of the sound after it";
 }
 
-/// Small pieces at another sample rate, as from a microphone, are one signal that doesn't drift.
+/// A microphone delivers small pieces, often at another sample rate. Small errors in their lengths must not
+/// add up.
 TEST(LSEENDDiarizer, DoesNotDriftWithAMicrophone) {
     LSEENDDiarizer diarizer(ScriptedNetwork().model());
     const std::vector<Turn> lateTurn{{551, 561, lowVoice}};
@@ -193,7 +194,7 @@ TEST(LSEENDDiarizer, SoundAfterTheEndStartsAnotherStream) {
     LSEENDDiarizer diarizer(ScriptedNetwork().model());
     diarizer.process(sound(2, {}));
     diarizer.finalizeSession();
-    diarizer.process(sound(1.15, {{6, 12, lowVoice}})); // ends while somebody speaks
+    diarizer.process(sound(/*seconds=*/1.15, {{/*firstFrame=*/6, 12, lowVoice}})); // ends with the turn
     diarizer.finalizeSession();
     EXPECT_EQ(turnsIn(*diarizer.timeline()).size(), 1u);
 }
@@ -205,7 +206,7 @@ TEST(LSEENDDiarizer, ContinuesAfterAFailure) {
     const auto recording = sound(10, spoken);
     const auto retryUntilDone = [&](const auto& work) {
         for (;;) try {
-                *network.callsUntilFailure = 2; // so every third call fails
+                *network.callsUntilFailure = 2; // fails if this attempt makes a third call
                 return work();
             } catch (const platform::MLModelError&) {
             }
@@ -238,13 +239,13 @@ TEST(LSEENDDiarizer, EnrollsSpeakers) {
     EXPECT_FALSE(diarizer.timeline()->hasSegments());
     EXPECT_EQ(diarizer.numFramesProcessed(), 0);
     const std::vector<Turn> spoken{{6, 11, lowVoice}, {21, 31, highVoice}};
-    diarizer.process(sound(3.05, spoken));
+    diarizer.process(sound(/*seconds=*/3.05, spoken)); // ends with the last turn, before frame 31
 
     // Neither an unusable clip nor a failure leaves a trace.
     const auto frameCount = diarizer.numFramesProcessed();
     EXPECT_FALSE(enroll(clip, "Ben", /*mayRename=*/false)) << "it is Anna's voice";
     EXPECT_FALSE(enroll(sound(2, {}), "Ben", /*mayRename=*/true)) << "nobody speaks";
-    for (const int calls : {0, 2, 3}) { // the first call finishes the stream, the others process the clip
+    for (const int calls : {0, 2, 3}) { // fails to finish the stream (0), or while it processes the clip
         *network.callsUntilFailure = calls;
         EXPECT_THROW(enroll(clip, "Ben", /*mayRename=*/true), platform::MLModelError);
     }

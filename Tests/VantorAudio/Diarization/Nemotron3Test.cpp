@@ -22,17 +22,19 @@ namespace {
 /// frame is an embedding with 512 values ("dims").
 constexpr std::int64_t subsampling = 8, bands = 128, featuresPerFrame = subsampling * bands, dims = 512;
 constexpr std::int64_t slots = 8; ///< columns of the network's output, one for each speaker
-constexpr std::int64_t framesInAMinute = 60 * 100 + 1; ///< the results: one per 10 ms, the first at 0
+/// The diarizer's output has a frame every 10 ms, the first at 0.
+constexpr std::int64_t framesInAMinute = 60 * 100 + 1;
 
 /// The voices are four tones, numbered from 0. Each is loud in a quarter of the bands. The mean of these
 /// bands becomes the voice's element of the embedding.
 constexpr double hertz[] = {300, 1000, 2500, 6000};
-constexpr std::int64_t bandsPerVoice = bands / 4, featuresPerVoice = subsampling * bandsPerVoice;
+constexpr std::int64_t voiceCount = std::ssize(hertz), bandsPerVoice = bands / voiceCount,
+                       featuresPerVoice = subsampling * bandsPerVoice;
 constexpr int nobody = -1;
 
 int voiceOfFeature(std::size_t index) { return int(index % bands / bandsPerVoice); }
 
-/// Returns the mel features of these encoder frames, given who speaks in each.
+/// Returns the mel features of encoder frames in which these voices speak, one voice per frame.
 std::vector<float> featuresOf(std::span<const int> voices) {
     std::vector<float> features(voices.size() * featuresPerFrame);
     for (std::size_t i = 0; i < features.size(); ++i)
@@ -45,7 +47,7 @@ std::vector<int> voicesIn(const MLMultiArray& encoderFrames, std::int64_t count)
     std::vector<int> voices;
     const std::vector<float> values = encoderFrames.toFloats();
     for (std::int64_t frame = 0; frame < count; ++frame) {
-        const auto levels = std::span(values).subspan(std::size_t(frame * dims), std::size(hertz));
+        const auto levels = std::span(values).subspan(std::size_t(frame * dims), std::size_t(voiceCount));
         const auto [quietest, loudest] = std::minmax_element(levels.begin(), levels.end());
         voices.push_back(*loudest - *quietest > 1 ? int(loudest - levels.begin()) : nobody);
     }
@@ -70,7 +72,7 @@ Outputs predictions(const std::vector<int>& voices, const Nemotron3Config& confi
     return {{"speaker_preds", every80ms}, {"speaker_preds_10ms", every10ms}};
 }
 
-/// Does the encoder's work.
+/// Turns mel features into encoder frames. The mean of a voice's features becomes the voice's element.
 MLMultiArray encoded(const std::vector<float>& features, std::int64_t frames) {
     platform::Matrix<float> result(std::size_t(frames), dims);
     for (std::size_t i = 0; i < features.size(); ++i)
@@ -78,7 +80,8 @@ MLMultiArray encoded(const std::vector<float>& features, std::int64_t frames) {
     return MLMultiArray::ofFloats({1, frames, dims}, {result.values().begin(), result.values().end()});
 }
 
-/// Returns a network that gets cache ("spkcache") and queue ("fifo") encoded, and the chunk as mel frames.
+/// Returns a network that gets the diarizer's cache ("spkcache") and queue ("fifo") as encoder frames, and
+/// the chunk as mel frames.
 platform::MLModel wholeNetwork(const Nemotron3Config& config) {
     const Ports inputs{{"spkcache", {}}, {"spkcache_lengths", {}}, {"fifo", {}}, {"fifo_lengths", {}},
                        {"chunk", {}},    {"chunk_lengths", {}}};
@@ -105,8 +108,9 @@ platform::MLModel wholeNetwork(const Nemotron3Config& config) {
     });
 }
 
-/// Returns a network without encoder, which the program then runs itself. So the network gets cache, queue
-/// and chunk as encoder frames, all in one array. The other two inputs tell which frames are in use.
+/// Returns a network without an encoder. The diarizer itself encodes the chunk, and passes all encoder frames
+/// in one array: those that it remembers (cache and queue), then the chunk. The other two inputs tell which
+/// frames are in use.
 platform::MLModel splitNetwork(const Nemotron3Config& config) {
     const Ports inputs{{"packed", {}}, {"attn_bias", {}}, {"output_mask", {}}};
     const Ports outputs{{"speaker_preds", {}}, {"speaker_preds_10ms", {}}};
@@ -170,7 +174,8 @@ TEST(Nemotron3Diarizer, RemembersFourVoicesForAnHour) {
         }
         voices.resize(hour);
 
-        std::size_t wrong = 0, speech = 0; // in frames of 10 ms
+        constexpr std::size_t outputFrames = hour * subsampling; // of 10 ms
+        std::size_t wrong = 0, speech = 0;                       // numbers of output frames
         for (std::size_t start = 0; start < hour; start += std::size_t(config.chunkLen)) {
             const std::size_t end = std::min(hour, start + std::size_t(config.chunkLen));
             const std::size_t contextEnd = std::min(hour, end + std::size_t(config.chunkRightContext));
@@ -189,8 +194,8 @@ TEST(Nemotron3Diarizer, RemembersFourVoicesForAnHour) {
             }
         }
         EXPECT_EQ(wrong, 0u);
-        EXPECT_GT(speech, hour / 8 * subsampling) << "somebody speaks for at least an eighth of the time";
-        EXPECT_EQ(diarizer.state().spkcacheLength, 264) << "the cache is full";
+        EXPECT_GT(speech, outputFrames / 8) << "somebody speaks for at least an eighth of the time";
+        EXPECT_EQ(diarizer.state().spkcacheLength, /*spkcacheLen=*/264) << "the cache is full";
     }
 }
 
@@ -243,7 +248,7 @@ TEST(Nemotron3Diarizer, WaitsForAWholeChunk) {
 TEST(Nemotron3Diarizer, SkipsSilentChunks) {
     Nemotron3Diarizer diarizer = makeDiarizer("offline");
     constexpr std::int64_t chunk = 340 * subsampling; // frames of 10 ms
-    const std::vector<float> samples = sound(60, {{1, 59, 2}});
+    const std::vector<float> samples = sound(60, {{.start = 1, .end = 59, .voice = 2}});
     for (const int speechChunks : {0, 1}) { // of the recording's three
         const std::vector<bool> speechMask(std::size_t(speechChunks * chunk), true); // silent after its end
         const auto result = diarizer.processComplete(samples, speechMask);
@@ -316,7 +321,7 @@ TEST_F(Nemotron3ModelsTest, KeepsOldWeightsUntilTheNewOnesAreComplete) {
     load();
     EXPECT_EQ(transfers(), 1u) << "only learnable_sil_emb.bin has changed";
     EXPECT_EQ(test::contentsOf(older), before);
-    const std::string commit(40, 'a'); // as on the hub
+    const std::string commit(40, 'a'); // the hub's only commit
     const platform::Path newer = root / (".releases/0001-" + commit) / repo.folderName;
     EXPECT_EQ(files::read(newer / ".vantoraudio-nemotron3-weights"), newestRelease + "\n");
     EXPECT_EQ(files::read(newer / "learnable_sil_emb.bin"), published.at("learnable_sil_emb.bin"));

@@ -31,7 +31,7 @@ constexpr std::int64_t windowLength = 160'000, frames = 589; ///< samples and fr
 const platform::Path anyModel = test::resources() / "voices-mini/speaker-diarization/PldaRho.mlmodelc";
 
 /// The segmentation network's numbers for who speaks. In these tests, they are the values of the samples.
-constexpr int first = 1, second = 2, third = 3, firstAndSecond = 4; // 0 is nobody
+constexpr int firstVoice = 1, secondVoice = 2, thirdVoice = 3, firstAndSecondVoice = 4; // 0 is nobody
 
 int speakerIn(const MLMultiArray& sound, std::int64_t frame) {
     return int(sound.data<float>()[frame * windowLength / frames]);
@@ -48,6 +48,7 @@ DiarizerModels scriptedModels(const std::string& embeddingName = "embedding",
                           return Outputs{{"segments", scores}};
                       }),
             // The mask tells which frames to listen to. The embedding counts whom the network heard in them.
+            // Each array has three rows, of which only the first is used.
             makeModel({{"waveform", {{3, windowLength}}}, {"mask", {{3, frames}}}},
                       {{embeddingName, {{3, 256}}}}, [=](const platform::MLFeatureProvider& input) {
                           const MLMultiArray mask = *input.multiArray("mask"), embedding = zeros({3, 256});
@@ -65,12 +66,12 @@ std::vector<float> conversation() {
         std::fill(sound.begin() + std::int64_t(start * 16000), sound.begin() + std::int64_t(end * 16000),
                   who);
     };
-    speak(0, 4, first);
-    speak(4, 5, firstAndSecond);
-    speak(5, 8, second);
-    speak(12, 14, second);
-    speak(21, 21.5, first);  // too short for a turn
-    sound[10 * 16000] = NAN; // a driver's glitch
+    speak(0, 4, firstVoice);
+    speak(4, 5, firstAndSecondVoice);
+    speak(5, 8, secondVoice);
+    speak(12, 14, secondVoice);
+    speak(21, 21.5, firstVoice); // too short for a turn
+    sound[10 * 16000] = NAN;     // a driver's glitch
     return sound;
 }
 
@@ -98,7 +99,8 @@ TEST(DiarizerManager, EmbedsVoicesWhileNobodyElseSpeaks) {
     diarizer.initialize(scriptedModels());
     const auto result = diarizer.performCompleteDiarization(conversation(), 16000, /*atTime=*/100);
     EXPECT_EQ(result.speakerDatabase->size(), 2u);
-    EXPECT_EQ(result.speakerDatabase->at("1")[first], 1) << "the vector has unit length, so the rest is 0";
+    EXPECT_EQ(result.speakerDatabase->at("1")[firstVoice], 1)
+        << "the vector has unit length, so the rest is 0";
     ASSERT_EQ(result.chunkEmbeddings->size(), 4u) << "two in the first chunk, then one in each";
     const auto& secondSpeaker = result.chunkEmbeddings->at(1);
     EXPECT_THAT(secondSpeaker.startTimeSeconds, DoubleNear(104, 0.03)) << "within two frames";
@@ -118,7 +120,8 @@ TEST(DiarizerManager, ReportsProgressAfterEachChunkAndAtTheEnd) {
                                                    [&](double fraction) { progress.push_back(fraction); });
     };
     process(conversation());
-    EXPECT_THAT(progress, ElementsAre(10 / 25.0, 20 / 25.0, 1, 1));
+    EXPECT_THAT(progress, ElementsAre(10 / 25.0, 20 / 25.0, 1, 1))
+        << "10, 20 and 25 of 25 seconds, and the end";
     EXPECT_THAT(process({}).segments, IsEmpty());
     EXPECT_THAT(progress, ElementsAre(1));
 }
@@ -129,9 +132,10 @@ TEST(DiarizerManager, EmbedsAClipOfAnyLength) {
     for (const auto& describedOutput : {MLMultiArray::Shape{1, frames, 7}, MLMultiArray::Shape{}}) {
         diarizer.initialize(scriptedModels("embedding", describedOutput));
         for (const std::size_t length : {40'000, 160'000, 500'000}) {
-            const auto embedding = diarizer.extractSpeakerEmbedding(std::vector<float>(length, third));
+            const auto embedding = diarizer.extractSpeakerEmbedding(std::vector<float>(length, thirdVoice));
             ASSERT_EQ(embedding.size(), 256u);
-            EXPECT_EQ(embedding[third], frames) << "the third voice is in every frame; length " << length;
+            EXPECT_EQ(embedding[thirdVoice], frames)
+                << "the third voice is in every frame; length " << length;
         }
     }
 }
@@ -139,7 +143,7 @@ TEST(DiarizerManager, EmbedsAClipOfAnyLength) {
 TEST(DiarizerManager, DoesNotTakeAMissingEmbeddingForSilence) {
     DiarizerManager diarizer;
     diarizer.initialize(scriptedModels(/*embeddingName=*/"something"));
-    const std::vector<float> speech(windowLength, first);
+    const std::vector<float> speech(windowLength, firstVoice);
     EXPECT_THROW(diarizer.extractSpeakerEmbedding(speech), DiarizerError);
     EXPECT_THROW(diarizer.performCompleteDiarization(speech), DiarizerError);
 }
@@ -170,7 +174,8 @@ TEST(DiarizerManager, RejectsInvalidChunkLengths) {
     EXPECT_NO_THROW(DiarizerManager({.minSpeechDuration = 0.99f, .chunkDuration = 1}));
 }
 
-/// Returns who speaks if the network gives these scores: a row per frame, with a 1 or 0 for each speaker.
+/// Returns who speaks according to a network that gives these scores. The result has a row per frame, with a
+/// 1 or 0 for each speaker.
 platform::Matrix<float> activity(const MLMultiArray& scores, const char* outputName = "segments") {
     const auto network = makeModel({}, {}, [=](const platform::MLFeatureProvider& input) {
         EXPECT_THAT(input.multiArray("audio")->toFloats(), ElementsAre(1, 2, 3, 0, 0, 0, 0, 0, 0, 0));

@@ -157,7 +157,8 @@ TEST(SortformerDiarizer, ContinuesAfterAFailure) {
     EXPECT_EQ(diarizer->numFramesProcessed(), frames);
 }
 
-/// Learns a voice from a clip. If its speaker has a name already, does so only with `mayRename`.
+/// Learns a voice from a clip. If the diarizer already knows the voice by a name, does so only with
+/// `mayRename`.
 std::shared_ptr<DiarizerSpeaker> enroll(SortformerDiarizer& diarizer, std::span<const float> clip,
                                         const char* name, bool mayRename = false) {
     return diarizer.enrollSpeaker(clip, {}, name, mayRename);
@@ -205,7 +206,7 @@ TEST(SlowSortformerTests, AnUnusableClipChangesNothing) {
 TEST(SlowSortformerTests, AnEnrolmentAfterTheEndBeginsAnotherSession) {
     const std::vector<float> samples = recording("two-short.flac");
     const auto diarizer = makeDiarizer();
-    stream(*diarizer, part(samples, 0, 5), 16000);
+    stream(*diarizer, part(samples, 0, 5), 16000); // ends the session
     const auto bensVoice = part(samples, 22, 29.4);
     EXPECT_TRUE(enroll(*diarizer, bensVoice, "Ben"));
     diarizer->process(part(samples, 0, 2));
@@ -230,10 +231,11 @@ TEST(SortformerConfig, CorrectsInconsistentLengths) {
     const std::pair<SortformerConfig, SortformerConfig> cases[] = {
         // configured, corrected
         {{.chunkLen = -3}, {.chunkLen = 1}},
-        // The cache needs room for the silent frames, and at least one frame of speech per speaker.
+        // For each speaker (slot), the cache needs room for the silent frames and at least one of speech.
         {{.spkcacheLen = 20, .spkcacheSilFramesPerSpk = 10},
          {.spkcacheLen = slots * (10 + 1), .spkcacheSilFramesPerSpk = 10}},
-        // A whole chunk must leave the queue at once, but no more frames than both have together.
+        // `spkcacheUpdatePeriod` is how many frames leave a full queue at once: at least as many as a chunk
+        // adds, and at most the whole queue and a chunk.
         {{.spkcacheUpdatePeriod = 2}, {.spkcacheUpdatePeriod = chunkLen}},
         {{.fifoLen = 0}, {.fifoLen = 0, .spkcacheUpdatePeriod = 0 + chunkLen}},
     };
@@ -296,8 +298,8 @@ protected:
     std::vector<std::int32_t> windowLengths; ///< in mel frames
     OfflineSortformerDiarizer diarizer;
 
-    /// Reports a single speaker: in the first window in slot 1, with a probability of 0.8, and in each later
-    /// one in the next slot, with 0.6.
+    /// The network reports a single speaker: in the first window in slot 1, with a probability of 0.8, and in
+    /// each later one in the next slot, with 0.6.
     OfflineSortformerTest() {
         diarizer.initialize(OfflineSortformerModels(
             makeModel({}, {}, [this](const platform::MLFeatureProvider& input) -> Outputs {
@@ -311,7 +313,8 @@ protected:
     }
     std::shared_ptr<DiarizerTimeline> process(std::int64_t melFrames) {
         windowLengths.clear();
-        return diarizer.processComplete(std::vector<float>(std::size_t((melFrames - 1) * 160)));
+        const std::int64_t samples = (melFrames - 1) * 160; // a frame every 160 samples, the first at 0
+        return diarizer.processComplete(std::vector<float>(std::size_t(samples)));
     }
 };
 
@@ -320,17 +323,17 @@ TEST_F(OfflineSortformerTest, JoinsOverlappingWindows) {
     const auto timeline = process(melFrames);
     EXPECT_THAT(windowLengths, ElementsAre(window, window, lastWindow));
     EXPECT_EQ(timeline->numFinalizedFrames(), melFrames / subsampling);
-    // Although the slots differ, it is a single turn.
+    // The network moved the speaker to another slot in each window, but it is a single turn.
     const float seconds = float(melFrames) * 0.01f;
     EXPECT_THAT(turns(*timeline), ElementsAre(testing::FieldsAre(0, testing::FloatNear(seconds, 1e-3f), 1)));
     // Where two windows overlap, the result is their mean.
-    constexpr std::int64_t overlap = step / subsampling, overlapEnd = window / subsampling;
-    EXPECT_FLOAT_EQ(timeline->probability(/*speaker=*/1, overlap - 1), 0.8f);
-    EXPECT_FLOAT_EQ(timeline->probability(1, overlap), (0.8f + 0.6f) / 2);
+    constexpr std::int64_t overlapStart = step / subsampling, overlapEnd = window / subsampling;
+    EXPECT_FLOAT_EQ(timeline->probability(/*speaker=*/1, overlapStart - 1), 0.8f);
+    EXPECT_FLOAT_EQ(timeline->probability(1, overlapStart), (0.8f + 0.6f) / 2);
     EXPECT_FLOAT_EQ(timeline->probability(1, overlapEnd), 0.6f);
 }
 
-TEST_F(OfflineSortformerTest, OnlyAWindowThatIsNotFullIsTheLast) {
+TEST_F(OfflineSortformerTest, AnotherWindowFollowsAFullOne) {
     process(window);
     EXPECT_THAT(windowLengths, ElementsAre(window, window - step));
     EXPECT_EQ(process(1001)->numFinalizedFrames(), 1000 / subsampling + 1) << "rounded up";

@@ -169,7 +169,7 @@ TEST(DiarizerTimeline, ANewSpeakerTakesOverTheOpenSegment) {
         EXPECT_EQ(anna->index(), 0) << "she has moved to this slot";
         EXPECT_EQ(spans(somebody->finalizedSegments()), (Spans{{1, 3}}));
         EXPECT_EQ(anna->segmentCount(), transfers ? 1u : 0u);
-        timeline.addPredictions({0.9f, 0.1f, 0.1f}, {}); // the speech goes on for one more frame
+        timeline.addPredictions({0.9f, 0.1f, 0.1f}, {}); // one more frame of speech, then two of silence
         EXPECT_EQ(spans(anna->finalizedSegments()), transfers ? (Spans{{7, 11}}) : (Spans{{10, 11}}));
     }
 }

@@ -55,7 +55,7 @@ TEST(LocalVqeTest, OutputIsAlignedWithTheInput) {
         const LocalVqeManager enhancer({.chunk = chunk}, network.model(samples));
         for (const std::size_t count : {0, 1, 255, 1000, 5000})
             EXPECT_EQ(enhancer.process(ramp(count)), ramp(count)) << samples << " " << count;
-        const std::vector<float> played{0, step, 2 * step};
+        const std::vector<float> played{0, step, 2 * step}; // one step less than each sample of the ramp
         EXPECT_EQ(enhancer.process(ramp(3), played), std::vector<float>(3, step));
     }
 }
@@ -92,7 +92,7 @@ TEST(LocalVqeTest, AFailureEndsOnlyTheCurrentClip) {
     LocalVqeStream stream(network.model(chunkLength), chunkLength);
     const std::vector<float> sound = ramp(2 * chunkLength), silence(2 * chunkLength);
     stream.enhance(sound, silence);
-    network.failingCall = network.calls + 1; // for the second chunk
+    network.failingCall = network.calls + 1; // the next call but one, for the second chunk
     EXPECT_THROW(stream.enhance(sound, silence), LocalVqeError);
     EXPECT_THAT(stream.enhance(sound, silence), SizeIs(2 * chunkLength - delay))
         << "a new clip, whose output lags behind again";

@@ -49,7 +49,7 @@ TEST(ANEMemory, ConvertsPaddedRowsToHalfPrecision) {
     EXPECT_EQ(failure([&] { convertToFloat16(halves); }), ANEMemoryError::Case::unsupportedDataType);
 }
 
-TEST(ANEMemory, CopiesElementsRegardlessOfPadding) {
+TEST(ANEMemory, CopiesElementsAcrossTheGapsBetweenRows) {
     const MLMultiArray array = createAlignedArray({3, 2}, MLMultiArrayDataType::float32);
     array.fill(-1);
     optimizedCopy(std::vector{1.0f, 2.0f, 3.0f}, array, /*offset=*/1);
@@ -77,7 +77,7 @@ TEST(ANEMemoryOptimizer, ReusesBuffersOfTheSameKind) {
     const MLMultiArray first = optimizer.getPooledBuffer("audio", {1, 10}, type);
     first.fill(3);
     EXPECT_EQ(optimizer.getPooledBuffer("audio", {1, 10}, type)[0], 3);
-    EXPECT_EQ(optimizer.getPooledBuffer("audio", {1, 11}, type)[0], 0);
+    EXPECT_EQ(optimizer.getPooledBuffer("audio", {1, 11}, type)[0], 0); // replaces `first` in the pool
     optimizer.initializePooledBuffer("audio", {1, 11}, type);
     EXPECT_EQ(first[0], 3) << "an array that is no longer in the pool still belongs to its caller";
 }

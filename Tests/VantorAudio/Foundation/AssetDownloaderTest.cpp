@@ -23,17 +23,17 @@ TEST(AssetDownloader, KeepsTheOldFileUntilTheNewOneIsThere) {
                                           .remoteURL = server.url("/a"),
                                           .destination = folder / "sub/a",
                                           .transferMode = mode};
-        const auto content = [&] { return files::read(AssetDownloader::ensure(asset, client, logger)); };
-        EXPECT_EQ(content(), "one");
+        const auto download = [&] { return files::read(AssetDownloader::ensure(asset, client, logger)); };
+        EXPECT_EQ(download(), "one");
         const std::size_t requests = server.requests().size();
-        EXPECT_EQ(content(), "one");
+        EXPECT_EQ(download(), "one");
         EXPECT_EQ(server.requests().size(), requests) << "an existing file needs no request";
 
         asset.skipIfExists = false;
-        EXPECT_EQ(test::failure<AssetDownloader::Error>(content),
+        EXPECT_EQ(test::failure<AssetDownloader::Error>(download),
                   "Unexpected response (status 404) while downloading a list");
         EXPECT_EQ(files::read(asset.destination), "one");
-        EXPECT_EQ(content(), "two");
+        EXPECT_EQ(download(), "two"); // the server's third answer
         files::remove(asset.destination);
     }
     // A bare name is a file in the working folder.

@@ -54,7 +54,8 @@ TEST(AudioMelSpectrogram, HoldsTheLoudnessInEachFilter) {
     EXPECT_THAT(mel.computeFlatTransposed(click).mel, Each(FloatNear(silence, 1e-5f)));
     click[0] = 1;
     const auto clicked = mel.computeFlatTransposed(click);
-    // A click contains all frequencies equally, but the emphasis weakens the low ones.
+    // A click contains all frequencies equally, but the emphasis weakens the low ones. The expected values
+    // follow from the formulas for the emphasis and the filters.
     EXPECT_NEAR(frameOf(clicked, 0).front(), -10.4160, 0.001);
     EXPECT_NEAR(frameOf(clicked, 0).back(), -2.0895, 0.001);
     EXPECT_THAT(frameOf(clicked, 2), Each(FloatNear(silence, 1e-5f)));
@@ -65,7 +66,7 @@ TEST(AudioMelSpectrogram, CountsFrames) {
     AudioMelSpectrogram mel;
     constexpr float sampleBefore = 0;
     EXPECT_EQ(mel.computeFlatTransposed(tone(400), sampleBefore, Padding::prePadded).melLength, 1);
-    // Too short for a frame, so the result is a frame of padding.
+    // 300 samples are too few for a frame, so the result is a frame of padding.
     const auto none = mel.computeFlatTransposed(tone(300), sampleBefore, Padding::prePadded);
     EXPECT_EQ(none.melLength, 0);
     EXPECT_EQ(none.numFrames, 1);
@@ -83,7 +84,7 @@ TEST(AudioMelSpectrogram, CountsFrames) {
     EXPECT_THAT(frameOf(byFrame, 101), Each(0));
     const auto byFilter = padded.computeFlat(tone(16000));
     EXPECT_EQ(byFilter.mel[toneFilter * 104 + 50], frameOf(byFrame, 50)[toneFilter]);
-    EXPECT_THROW(AudioMelSpectrogram({.winLength = 513}), std::invalid_argument);
+    EXPECT_THROW(AudioMelSpectrogram({.winLength = 513}), std::invalid_argument); // `nFFT` is only 512
     EXPECT_THROW(AudioMelSpectrogram({.window = {1, 2}}), std::invalid_argument);
 }
 
@@ -91,6 +92,7 @@ TEST(AudioMelSpectrogram, ChunksContinueTheStream) {
     AudioMelSpectrogram mel;
     const auto sound = tone(3200);
     const auto whole = mel.computeFlatTransposed(sound);
+    // The emphasis needs the sample before the chunk.
     const auto secondHalf = mel.computeFlatTransposed(std::span(sound).subspan(1600), sound[1599]);
     // The second half begins 10 frames later. Away from the seam, both cover the same samples.
     for (std::size_t i = 0; i < filters; ++i)
@@ -103,7 +105,7 @@ TEST(AudioMelSpectrogram, SilencesInvalidSamplesAndClipsExtremeOnes) {
     broken[100] = NAN;
     cleaned[100] = 0;
     broken[1000] = 1e30f;
-    cleaned[1000] = 50;
+    cleaned[1000] = 50; // the limit: 50 times full scale
     broken[3199] = -INFINITY;
     cleaned[3199] = 0;
     EXPECT_EQ(mel.computeFlat(broken, /*lastAudioSample=*/NAN).mel, mel.computeFlat(cleaned).mel);

@@ -18,7 +18,7 @@ using Startup = AudioStreamStartupStrategy;
 namespace {
 
 /// Returns the samples `first`, `first` + 1, … and `last`.
-std::vector<float> samples(int first, int last) {
+std::vector<float> fromTo(int first, int last) {
     std::vector<float> result;
     for (int i = first; i <= last; ++i) result.push_back(float(i));
     return result;
@@ -54,38 +54,38 @@ std::vector<Chunk> readChunks(AudioStream& stream) {
 
 TEST(AudioStream, FollowsTheStartupStrategy) {
     AudioStream silent(settingsWith(Startup::startSilent));
-    silent.write(samples(1, 5));
-    EXPECT_THAT(readChunks(silent), ElementsAre(chunkAt(-0.5, joined(std::vector<float>(5), samples(1, 5)))));
+    silent.write(fromTo(1, 5));
+    EXPECT_THAT(readChunks(silent), ElementsAre(chunkAt(-0.5, joined(std::vector<float>(5), fromTo(1, 5)))));
 
     AudioStream growing(settingsWith(Startup::rampUpChunkSize));
-    growing.write(samples(1, 10));
-    EXPECT_THAT(readChunks(growing), ElementsAre(chunkAt(0, samples(1, 5)), chunkAt(0, samples(1, 10))));
+    growing.write(fromTo(1, 10));
+    EXPECT_THAT(readChunks(growing), ElementsAre(chunkAt(0, fromTo(1, 5)), chunkAt(0, fromTo(1, 10))));
 }
 
 TEST(AudioStream, FollowsTheChunkingStrategy) {
     AudioStream ordered(settingsWith(Startup::waitForFullChunk, Chunking::useFixedSkip));
-    ordered.write(samples(1, 25)); // too many for the buffer, so the first 10 are lost
-    EXPECT_THAT(readChunks(ordered), ElementsAre(chunkAt(1, samples(11, 20)), chunkAt(1.5, samples(16, 25))));
+    ordered.write(fromTo(1, 25)); // too many for the buffer, so the first 10 are lost
+    EXPECT_THAT(readChunks(ordered), ElementsAre(chunkAt(1, fromTo(11, 20)), chunkAt(1.5, fromTo(16, 25))));
     AudioStream recent(settingsWith(Startup::waitForFullChunk, Chunking::useMostRecent));
-    recent.write(samples(1, 25));
-    EXPECT_THAT(readChunks(recent), ElementsAre(chunkAt(1.5, samples(16, 25))));
+    recent.write(fromTo(1, 25));
+    EXPECT_THAT(readChunks(recent), ElementsAre(chunkAt(1.5, fromTo(16, 25))));
 }
 
 TEST(AudioStream, TimestampsCreateGapsAndOverlaps) {
     AudioStream late(settingsWith(Startup::waitForFullChunk));
-    late.write(samples(1, 5));
-    late.write(samples(6, 8), /*endTime=*/1.0);
-    EXPECT_THAT(readChunks(late), ElementsAre(chunkAt(0, joined(samples(1, 5), {0, 0, 6, 7, 8}))));
+    late.write(fromTo(1, 5));
+    late.write(fromTo(6, 8), /*endTime=*/1.0);
+    EXPECT_THAT(readChunks(late), ElementsAre(chunkAt(0, joined(fromTo(1, 5), {0, 0, 6, 7, 8}))));
     AudioStream early(settingsWith(Startup::waitForFullChunk));
-    early.write(samples(1, 8));
-    early.write(samples(9, 12), /*endTime=*/1.0);
-    EXPECT_THAT(readChunks(early), ElementsAre(chunkAt(0, joined(samples(1, 6), samples(9, 12)))));
+    early.write(fromTo(1, 8));
+    early.write(fromTo(9, 12), /*endTime=*/1.0);
+    EXPECT_THAT(readChunks(early), ElementsAre(chunkAt(0, joined(fromTo(1, 6), fromTo(9, 12)))));
 
     // However wrong the time is, the newest samples are kept, and nothing outside the buffer is touched.
     for (const double endTime : {1e300, -1e300, 1e6, -3.0, 0.1, double(NAN)}) {
         AudioStream stream(settingsWith(Startup::waitForFullChunk));
-        stream.write(samples(1, 7));
-        stream.write(samples(8, 40), endTime);
+        stream.write(fromTo(1, 7));
+        stream.write(fromTo(8, 40), endTime);
         const auto chunks = readChunks(stream);
         ASSERT_FALSE(chunks.empty()) << endTime;
         EXPECT_EQ(chunks.back().samples.back(), 40) << endTime;
@@ -131,13 +131,13 @@ TEST(AudioStream, DeliversToItsCallback) {
         starts.push_back(chunk.startTime);
         if (starts.size() == 2) stream.unbind();
     });
-    for (int i = 0; i < 5; ++i) stream.write(samples(1, 5));
+    for (int i = 0; i < 5; ++i) stream.write(fromTo(1, 5));
     EXPECT_THAT(starts, ElementsAre(0, 0.5));
     EXPECT_TRUE(stream.hasNewChunk());
 
     std::atomic<int> chunks = 0;
     stream.bindDetached([&](const Chunk&) { ++chunks; });
-    stream.write(samples(1, 5));
+    stream.write(fromTo(1, 5));
     platform::waitForAllTasks();
     EXPECT_GE(chunks, 1);
 }
@@ -163,11 +163,11 @@ TEST(AudioStream, RejectsInvalidSizes) {
 
 TEST(AudioBuffer, ReturnsTheOldestSamplesFirst) {
     AudioBuffer buffer(/*capacity=*/4);
-    buffer.append(samples(1, 3));
-    EXPECT_THROW(buffer.append(samples(4, 5)), AudioStreamError);
+    buffer.append(fromTo(1, 3));
+    EXPECT_THROW(buffer.append(fromTo(4, 5)), AudioStreamError);
     EXPECT_EQ(buffer.utilization(), 0.75f);
-    EXPECT_EQ(buffer.getChunk(2), samples(1, 2));
+    EXPECT_EQ(buffer.getChunk(2), fromTo(1, 2));
     EXPECT_EQ(buffer.getChunk(2), std::nullopt);
-    EXPECT_EQ(buffer.getChunkWithPartial(2, /*allowPartial=*/true), samples(3, 3));
+    EXPECT_EQ(buffer.getChunkWithPartial(2, /*allowPartial=*/true), fromTo(3, 3));
     EXPECT_EQ(buffer.getChunkWithPartial(2, /*allowPartial=*/true), std::nullopt);
 }

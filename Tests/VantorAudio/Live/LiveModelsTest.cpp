@@ -84,11 +84,12 @@ private:
         const UnifiedModelFamily family;
         const bool isOffline = !liveConfig;
         const UnifiedConfig config = liveConfig.value_or(UnifiedConfig());
+        const std::int64_t windowSamples = isOffline ? 15 * 16'000 : config.windowSamples(),
+                           melFrames = windowSamples / 160 + 1; // one per 10 ms, the first at 0
         constexpr auto precision = UnifiedEncoderPrecision::int8;
         add(isOffline ? family.offlineEncoderFile(precision)
                       : family.streamingEncoderFile(precision, config.contextSuffix()),
-            {.inputs = {{"mel", {1, 128, (isOffline ? 240'000 : config.windowSamples()) / 160 + 1}},
-                        {"mel_length", {1}, integer}},
+            {.inputs = {{"mel", {1, 128, melFrames}}, {"mel_length", {1}, integer}},
              .outputs = {{"encoder", {1, 8, 20}}, {"encoder_length", {1}, integer, /*values=*/{20}}}});
         addDecoder(family.decoderFile(), family.jointDecisionFile(), /*layers=*/2, /*encoderWidth=*/8);
         files["vocab.json"] = R"({"1": "▁)" + word + R"("})";
@@ -97,7 +98,7 @@ private:
 
     void add(const std::string& name, ConstantNetwork network) {
         for (Port& input : network.inputs)
-            if (input.name == misfit_) ++input.shape.back();
+            if (input.name == misfit_) ++input.shape.back(); // gives this input the wrong size
         files.merge(network.contents(name));
     }
     void addDecoder(const std::string& decoder, const std::string& joint, int layers, int encoderWidth) {
@@ -150,7 +151,7 @@ protected:
         const std::string commit = fmt::format("{:040}", ++commits_);
         server.add(info.remotePath, published, commit, info.revision);
     }
-    /// From now on the hub accepts connections, but never answers.
+    /// From now on the hub accepts connections, but never answers: it stalls even before the status line.
     void stallHub() {
         server.hub.interceptAnswers(
             [](const auto&, auto& answer) { answer = {.stallAfter = 0, .sendsNothing = true}; });
@@ -214,7 +215,7 @@ TEST_F(LiveModels, DownloadsDoNotBlockRecognition) {
         server.hub.interceptAnswers({});
         publish(variant.repo, Release(variant, "old").files);
         recognizer->loadModels();
-        useRoot(std::string(name) + "-other");
+        useRoot(std::string(name) + "-other"); // without models, so they must be downloaded
         stallHub();
         const std::size_t requestsBefore = server.hub.requests().size();
         const platform::Task<> loading([&] { recognizer->loadModels(); });
@@ -224,7 +225,7 @@ TEST_F(LiveModels, DownloadsDoNotBlockRecognition) {
         recognizer->cleanup();
         EXPECT_THROW(loading.value(), platform::CancellationError);
         recognizer->appendAudio(bufferOf(twoSeconds));
-        EXPECT_THROW(recognizer->finish(), std::exception) << "has models after the cleanup";
+        EXPECT_THROW(recognizer->finish(), std::exception) << "the cleanup removes the models";
     }
     const std::size_t requestsBefore = server.hub.requests().size();
     SlidingWindowAsrManager recognizer({});

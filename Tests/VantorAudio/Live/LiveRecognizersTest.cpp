@@ -17,21 +17,21 @@ using testing::ElementsAre;
 
 namespace {
 
-constexpr std::int64_t frameSamples = 1280; // 80 ms
+constexpr std::int64_t frameSamples = 1280, melFrameSamples = 160; // 80 ms and 10 ms
 
 /// Clicks at both ends, at the borders of windows, and in neighbouring frames. The last frame is incomplete.
 const std::vector<int> clickFrames{0, 1, 6, 7, 27, 28, 29, 55, 56, 60, 61, 90, 111, 112, 140, 153};
 const std::vector<float> sound = ScriptedLiveNetworks::clicks(clickFrames, 154 * frameSamples - 500);
 
-// The caches of the encoders below only hold how many windows there have been. So the encoders can check that
-// they always get the last caches back.
+// With each window, the next two encoders return caches that hold the number of windows so far. On the next
+// call, they check that they get these caches back.
 
 StreamingEouModels eouModels(ScriptedLiveNetworks& networks, StreamingChunkSize size) {
     const StreamingChunkGeometry shape = geometry(size);
     return {
-        {{},
+        {/*description=*/{},
          [&networks, shape](const auto& input, const auto*, const auto&) {
-             networks.failRandomly();
+             networks.failRandomly(); // only if the test has set a `failureRate`
              ++networks.encoderRuns;
              const Array mel = *input.multiArray("audio_signal");
              const int windowsBefore = int((*input.multiArray("cache_last_channel_len"))[0]);
@@ -42,16 +42,17 @@ StreamingEouModels eouModels(ScriptedLiveNetworks& networks, StreamingChunkSize 
              EXPECT_EQ((*input.multiArray("cache_last_time"))[0], windowsBefore);
              const Array channel({17, 1, 70, 512}, scripted::float32);
              const Array time({17, 1, 512, 8}, scripted::float32);
-             channel.set(0, windowsBefore + 1);
-             time.set(0, windowsBefore + 1);
-             const Array frames = networks.frames(
-                 mel, {.frameCount = shape.validOutputLen + 1, // the last one must be ignored
-                       .melFramesPerFrame = int(shape.shiftSamples) / 160 / shape.validOutputLen});
-             return scripted::features(
-                 {{"encoded_output", frames},
-                  {"new_cache_last_channel", channel},
-                  {"new_cache_last_time", time},
-                  {"new_cache_last_channel_len", Array::ofInts({1}, {windowsBefore + 1})}});
+             const int windowCount = windowsBefore + 1; // identifies the new caches
+             channel.set(0, windowCount);
+             time.set(0, windowCount);
+             const Array frames =
+                 networks.frames(mel, {.frameCount = shape.validOutputLen + 1, // the last one must be ignored
+                                       .melFramesPerFrame =
+                                           int(shape.shiftSamples / melFrameSamples) / shape.validOutputLen});
+             return scripted::features({{"encoded_output", frames},
+                                        {"new_cache_last_channel", channel},
+                                        {"new_cache_last_time", time},
+                                        {"new_cache_last_channel_len", Array::ofInts({1}, {windowCount})}});
          }},
         networks.decoder({}, /*blankId=*/1026),
         ScriptedLiveNetworks::vocabulary()};
@@ -60,22 +61,23 @@ StreamingEouModels eouModels(ScriptedLiveNetworks& networks, StreamingChunkSize 
 StreamingNemotronModels nemotronModels(ScriptedLiveNetworks& networks,
                                        const NemotronStreamingConfig& config) {
     return {config,
-            {{},
+            {/*description=*/{},
              [&networks, config](const auto& input, const auto*, const auto&) {
-                 networks.failRandomly();
+                 networks.failRandomly(); // only if the test has set a `failureRate`
                  ++networks.encoderRuns;
                  const Array mel = *input.multiArray("mel");
-                 const int windowsBefore = int((*input.multiArray("cache_len"))[0]) - 1; // it begins with 1
+                 const int cacheLength = int((*input.multiArray("cache_len"))[0]); // 1 for the first window
+                 const int windowsBefore = cacheLength - 1;
                  EXPECT_EQ(mel.shape(), (Array::Shape{1, 128, config.totalMelFrames}));
                  EXPECT_EQ((*input.multiArray("mel_length"))[0], config.totalMelFrames);
                  EXPECT_EQ((*input.multiArray("cache_channel"))[0], windowsBefore);
                  const Array channel(config.cacheChannelShape, scripted::float32);
-                 channel.set(0, windowsBefore + 1);
+                 channel.set(0, windowsBefore + 1); // identifies the new cache
                  const Array frames = networks.frames(mel, {.frameCount = int(config.chunkMelFrames) / 8,
                                                             .firstMelFrame = int(config.preEncodeCache)});
                  return scripted::features({{"encoded", frames},
                                             {"cache_channel_out", channel},
-                                            {"cache_len_out", Array::ofInts({1}, {windowsBefore + 2})}});
+                                            {"cache_len_out", Array::ofInts({1}, {cacheLength + 1})}});
              }},
             networks.decoder({.token = "token",
                               .tokenLength = "token_length",
@@ -88,13 +90,13 @@ StreamingNemotronModels nemotronModels(ScriptedLiveNetworks& networks,
 }
 
 UnifiedModels unifiedModels(ScriptedLiveNetworks& networks, std::int64_t windowSamples) {
-    return {{{},
+    return {{/*description=*/{},
              [&networks, windowSamples](const auto& input, const auto*, const auto&) {
-                 networks.failRandomly();
+                 networks.failRandomly(); // only if the test has set a `failureRate`
                  ++networks.encoderRuns;
                  const Array mel = *input.multiArray("mel");
                  const int length = int((*input.multiArray("mel_length"))[0]);
-                 EXPECT_EQ(mel.shape(), (Array::Shape{1, 128, windowSamples / 160 + 1}));
+                 EXPECT_EQ(mel.shape(), (Array::Shape{1, 128, windowSamples / melFrameSamples + 1}));
                  EXPECT_FALSE(input.multiArray("prompt_id")) << "only multilingual models get a language";
                  return scripted::features(
                      {{"encoder", networks.frames(mel, {.frameCount = int(windowSamples / frameSamples)})},
@@ -153,6 +155,7 @@ std::vector<Subject> subjects(ScriptedLiveNetworks& networks) {
     auto nemotron = std::make_shared<StreamingNemotronAsrManager>();
     nemotron->loadModels(nemotronModels(networks, nemotronConfig()));
     all.push_back({nemotron->displayName(), nemotron, {}});
+    // Windows exist in several sizes: frames to decode, and frames of later context.
     for (const auto& [chunkFrames, rightFrames] : {std::pair(13, 13), {7, 1}, {2, 2}}) {
         const UnifiedConfig config{.chunkFrames = chunkFrames, .rightFrames = rightFrames};
         auto unified = std::make_shared<StreamingUnifiedAsrManager>(config);
@@ -214,7 +217,7 @@ TEST(LiveRecognizers, AcceptSoundWhileDecoding) {
     }
 }
 
-TEST(LiveRecognizers, KeepTheSoundOfACancelledCall) {
+TEST(LiveRecognizers, KeepTheSoundIfProcessingIsCancelled) {
     ScriptedLiveNetworks networks;
     const platform::Cancellation cancellation;
     cancellation.cancel();
@@ -236,7 +239,8 @@ TEST(LiveRecognizers, KeepTheSoundOfACancelledCall) {
 }
 
 TEST(StreamingEouAsrManager, ReportsTheEndOfAnUtterance) {
-    // From one window to the next, there are 80, 320 or 1280 ms of new sound.
+    // From one window to the next, there are 80, 320 or 1280 ms of new sound. The rest of a window overlaps
+    // with the one before it.
     for (const auto& [size, newMilliseconds] : {std::pair(StreamingChunkSize::ms160, 80),
                                                 {StreamingChunkSize::ms320, 320},
                                                 {StreamingChunkSize::ms1280, 1280}}) {
@@ -248,7 +252,7 @@ TEST(StreamingEouAsrManager, ReportsTheEndOfAnUtterance) {
         recognizer.setEouCallback([&](const std::string& text) { utterances.push_back(text); });
         for (const double impossible : {-1.0, double(NAN), double(INFINITY), 1e300})
             recognizer.injectSilence(impossible); // has no effect
-        recognizer.injectSilence(6);
+        recognizer.injectSilence(/*seconds=*/6);
         recognizer.processBufferedAudio();
         EXPECT_TRUE(recognizer.eouDetected());
         // The first window detects the end, and 1280 ms more of silence confirm it.
@@ -265,7 +269,7 @@ TEST(StreamingEouAsrManager, ReportsTimesOfTokens) {
         ScriptedLiveNetworks networks;
         StreamingEouAsrManager recognizer({.chunkSize = size});
         recognizer.loadModels(eouModels(networks, size));
-        recognizer.injectSilence(6);
+        recognizer.injectSilence(/*seconds=*/6);
         recognizer.processBufferedAudio();
         recognizer.reset(); // the times begin at 0 again
         recognizer.appendAudio(bufferOf(ScriptedLiveNetworks::clicks({2, 5}, 40 * frameSamples)));
@@ -316,7 +320,7 @@ TEST(StreamingNemotronAsrManager, ReportsTokenTimesAndEncoderOutput) {
     std::vector<std::int64_t> windowStarts;
     recognizer.setEncoderOutputCallback([&](const LiveRecognizer::EncoderOutput& output) {
         EXPECT_EQ(output.arrays.size(), 1u);
-        EXPECT_EQ(output.arrays.at("encoded").shape()[2], output.endFrame); // an index into this array
+        EXPECT_EQ(output.arrays.at("encoded").shape()[2], output.endFrame); // all frames are decoded
         windowStarts.push_back(output.frameOffset);
     });
     recognizer.appendAudio(bufferOf(ScriptedLiveNetworks::clicks({2, windowFrames + 3}, 12 * frameSamples)));
@@ -338,6 +342,7 @@ TEST(StreamingNemotronAsrManager, RefusesUnusableModels) {
     NemotronStreamingConfig config;
     config.chunkMelFrames = 0;
     EXPECT_THROW(recognizer.loadModels(nemotronModels(networks, config)), ASRError);
+    // An encoder may load successfully, but return only zeros.
     StreamingNemotronModels returningZeros = nemotronModels(networks, nemotronConfig());
     returningZeros.encoder = {
         {}, [](const auto&, const auto*, const auto&) {
@@ -399,7 +404,7 @@ TEST(StreamingUnifiedAsrManager, LetsTheVocabularyCorrectFinishedSegments) {
     EXPECT_THAT(recognizer.getPartialTranscript(), testing::StartsWith("W1 W2"));
     EXPECT_EQ(recognizer.finish(), "W1 W2 W3 W4");
     EXPECT_GE(segments.size(), 2u);
-    EXPECT_EQ(recognizer.consumeVocabularyReplacements().size(), segments.size());
+    EXPECT_EQ(recognizer.consumeVocabularyReplacements().size(), segments.size()) << "one for each segment";
     EXPECT_EQ(recognizer.consumeWordTimings().size(), 4u);
 }
 
@@ -448,7 +453,7 @@ TEST(UnifiedStreamingWindower, ReturnsWindowsAsSoundArrives) {
 
 TEST(UnifiedStreamingWindower, EndsWithTheStream) {
     using Plan = UnifiedStreamingWindower::Plan;
-    constexpr int decoded = 7, later = 1;
+    constexpr int decoded = 7, later = 1; // frames of a window: to decode, and context after them
     UnifiedStreamingWindower windower{{.chunkFrames = decoded, .rightFrames = later}};
     const auto nextAtEnd = [&](std::int64_t samples) {
         return windower.nextWindow(samples, /*isFinal=*/true);
@@ -475,7 +480,8 @@ TEST(StreamingModelVariant, OffersElevenRecognizers) {
     EXPECT_EQ(StreamingModelVariant::allCases().size(), 11u);
     for (const StreamingModelVariant& variant : StreamingModelVariant::allCases()) {
         const auto recognizer = variant.createManager();
-        // The 320 ms recogniser is named after its windows of 630 ms, and Nemotron after the loaded models.
+        // With 320 ms of new sound per window, the name has the window's length, 630 ms. Nemotron's name
+        // depends on the loaded models.
         if (variant.eouChunkSize != StreamingChunkSize::ms320 && !variant.nemotronChunkSize) {
             EXPECT_EQ(recognizer->displayName(), variant.displayName);
         }
@@ -483,8 +489,8 @@ TEST(StreamingModelVariant, OffersElevenRecognizers) {
         EXPECT_EQ(engineFamily(rawValue(variant.engineFamily)), variant.engineFamily);
     }
     EXPECT_EQ(StreamingModelVariant::of("parakeet-unified-640ms")->unifiedConfig->rightFrames, 1);
-    EXPECT_EQ(StreamingModelVariant::of("Parakeet-EOU-160ms"), nullptr) << "ignores case";
-    EXPECT_EQ(engineFamily("Nemotron"), std::nullopt) << "ignores case";
+    EXPECT_EQ(StreamingModelVariant::of("Parakeet-EOU-160ms"), nullptr) << "case matters";
+    EXPECT_EQ(engineFamily("Nemotron"), std::nullopt) << "case matters";
     const auto offline = StreamingModelVariant::of("parakeet-unified-offline-15s")->createManager();
     EXPECT_EQ(dynamic_cast<const UnifiedAsrManager&>(*offline).config(), UnifiedConfig{});
 }

@@ -35,7 +35,7 @@ public:
     /// Returns an encoder's output. Each frame holds whether there is a click in it, and a unique number.
     Array frames(const Array& mel, const FrameOptions& options) {
         const int melFrameCount = int(mel.shape()[2]);
-        constexpr int band = 60; // contains the pitch of clicks
+        constexpr int band = 60; // one of those in which a click is louder than silence
         const float* const loudness = mel.data<float>() + band * melFrameCount;
         const float silence = *std::min_element(loudness, loudness + melFrameCount);
         Array frames({1, 2, options.frameCount}, scripted::float32);
@@ -49,8 +49,9 @@ public:
         return frames;
     }
 
-    /// Returns the small networks, which turn clicks into tokens. A word's token is its number. With
-    /// `scoreCount`, the joint network returns the scores of that many tokens instead of the best token.
+    /// Returns the networks that turn the encoder's frames into tokens: 1 for the first click, 2 for the
+    /// next, and so on. With `scoreCount`, the joint network returns the scores of that many tokens instead
+    /// of the best token.
     vantor::RnntDecoder::Networks decoder(const vantor::RnntDecoder::Names& names, int blankId,
                                           int scoreCount = 0) {
         const auto features = scripted::features;
@@ -59,15 +60,15 @@ public:
              [this, names, features, blankId](const auto& input, const auto*, const auto&) {
                  failRandomly();
                  const Array hidden = *input.multiArray("h_in"), cell = *input.multiArray("c_in");
-                 const int wordCount = int(hidden[0]); // both states count the words, one of them downwards
+                 const int wordsBefore = int(hidden[0]); // both states count the words, one of them downwards
                  EXPECT_EQ((*input.multiArray(names.tokenLength))[0], 1);
-                 EXPECT_EQ((*input.multiArray(names.token))[0], wordCount == 0 ? blankId : wordCount);
-                 EXPECT_EQ(cell[0], -wordCount);
+                 EXPECT_EQ((*input.multiArray(names.token))[0], wordsBefore == 0 ? blankId : wordsBefore);
+                 EXPECT_EQ(cell[0], -wordsBefore);
                  Array step({1, 640, 1}, scripted::float32);
                  Array nextHidden = hidden.copy(), nextCell = cell.copy();
-                 step.set(0, wordCount);
-                 nextHidden.set(0, wordCount + 1);
-                 nextCell.set(0, -wordCount - 1);
+                 step.set(0, wordsBefore);
+                 nextHidden.set(0, wordsBefore + 1);
+                 nextCell.set(0, -wordsBefore - 1);
                  return features({{names.decoderOutput, step}, {"h_out", nextHidden}, {"c_out", nextCell}});
              }},
             {{}, [this, names, features, blankId, scoreCount](const auto& input, const auto*, const auto&) {
@@ -75,11 +76,11 @@ public:
                  const Array frame = *input.multiArray(names.encoderStep);
                  const bool hasClick = frame[0] == 1;
                  const int frameNumber = int(frame[1]);
-                 const int wordCount = int((*input.multiArray(names.decoderStep))[0]);
+                 const int wordsBefore = int((*input.multiArray(names.decoderStep))[0]);
                  int token = blankId;
                  if (hasClick && frameNumber != lastClick_) {
                      lastClick_ = frameNumber;
-                     token = wordCount + 1;
+                     token = wordsBefore + 1; // the next word's number
                  } else if (!hasClick && silenceEndsUtterance) {
                      token = endOfUtterance;
                  }

@@ -70,5 +70,5 @@ TEST(SlidingWindowAsrManager, AppliesTheVocabularyToTheLiveText) {
         EXPECT_EQ(recognizer.finish(), spoken(name));
         recognizer.configureVocabularyBoosting(VocabularyBoosting()); // the next one has no vocabulary
     }
-    EXPECT_EQ(recognizer.volatileTranscript(), spoken("en-report.wav"));
+    EXPECT_EQ(recognizer.volatileTranscript(), spoken("en-report.wav")) << "no later window has confirmed it";
 }

@@ -8,8 +8,8 @@
 #include <random>
 
 /// Causes random faults of a hub and of the files that came from it, and makes other random choices for the
-/// tests. Prints its log when a test fails. The environment variables MODEL_ROUNDS and MODEL_SEED select
-/// other rounds than the default ones.
+/// tests. Prints its log when a test fails. Tests repeat this in rounds. The environment variables
+/// MODEL_ROUNDS and MODEL_SEED change the number of rounds and the random numbers.
 class FaultInjector {
 public:
     explicit FaultInjector(unsigned rounds) : rounds(setting("MODEL_ROUNDS", rounds)) {}
@@ -53,15 +53,16 @@ public:
             if (changeAnswer) changeAnswer(request, answer);
         });
     }
-    /// Damages or removes one of the files in this folder, or none. Sometimes also lets time pass, after
-    /// which old releases may be removed.
+    /// Damages or removes one of the files in this folder, or none. Sometimes also pretends that the
+    /// releases have been in use for two days, after which older ones may be removed.
     void inject(const platform::Path& root) {
         namespace files = platform::files;
         std::vector<platform::Path> present;
-        const bool timePasses = chance(50);
+        const bool isUsedForDays = chance(50);
         files::walk(root, [&](const platform::Path& path, const files::Info& info) {
             if (info.isFile && path.extension() != ".lock") present.push_back(path);
-            if (timePasses && path.filename() == ".vantoraudio-loaded") letTwoDaysPass(path.parent_path());
+            if (isUsedForDays && path.filename() == ".vantoraudio-loaded")
+                pretendTwoDaysOfUse(path.parent_path());
             return files::Walk::into;
         });
         if (present.empty() || chance(50)) return;

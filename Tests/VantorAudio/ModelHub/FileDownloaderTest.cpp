@@ -74,7 +74,7 @@ TEST_F(FileDownloaderTest, StartsOverIfTheFileHasChanged) {
     EXPECT_EQ(latestRequests().at(0).header("range"), "") << "asks for the whole file";
 }
 
-TEST_F(FileDownloaderTest, ACompletePartialFileNeedsNoRequest) {
+TEST_F(FileDownloaderTest, APartialFileWithAllBytesNeedsNoRequest) {
     writePartial(bytes, "\"v1\"");
     EXPECT_EQ(download(), bytes);
     EXPECT_TRUE(latestRequests().empty());
@@ -141,7 +141,7 @@ TEST_F(FileDownloaderTest, RejectsInvalidContent) {
 
 TEST_F(FileDownloaderTest, AbortsStalledAndSlowTransfers) {
     options.config.stallWindow = 0.2;
-    options.config.minStallBytes = 600;
+    options.config.minStallBytes = 600; // fewer bytes in 0.2 s count as a stall
     const std::vector<std::pair<std::string, std::string>> etag{{"ETag", "\"v1\""}};
     server.hub.onSequence("/model.bin",
                           {{.headers = etag, .body = bytes, .stallAfter = 100},
@@ -164,5 +164,5 @@ TEST_F(FileDownloaderTest, DownloadsSmallFilesIntoMemory) {
     EXPECT_THROW(ModelHub::fetchFile(server.hub.url("/vocab.json"), "vocabulary"), DownloadError);
     EXPECT_THAT(failure([&] { download(); }), HasSubstr("offline mode: download(model.bin) blocked"));
     HFClient::setOfflineMode(false);
-    EXPECT_TRUE(latestRequests().empty());
+    EXPECT_TRUE(latestRequests().empty()) << "the blocked download sent none";
 }

@@ -15,7 +15,7 @@
 
 /// Pretends that the release in this folder has been in use for two days. After one day, older releases may
 /// be removed.
-inline void letTwoDaysPass(const platform::Path& folder) {
+inline void pretendTwoDaysOfUse(const platform::Path& folder) {
     const auto now = std::filesystem::file_time_type::clock::now();
     std::filesystem::last_write_time(folder / ".vantoraudio-loaded", now - std::chrono::days(2));
 }

@@ -85,7 +85,7 @@ TEST_F(ModelCacheTest, AdoptsFilesThatMatchTheHub) {
         withSha256("sub/Changed.mlmodelc/b", "new"),
     };
     ModelCache::adoptLegacyCache(folder, "main", {}, /*hubFolder=*/std::nullopt);
-    EXPECT_EQ(names().size(), 8u) << "a folder without a record already has the revision \"main\"";
+    EXPECT_EQ(names().size(), 8u) << "without a record, the revision is \"main\", so all files stay";
     ModelCache::adoptLegacyCache(folder, "B", listed, /*hubFolder=*/"sub");
     EXPECT_THAT(names(), ElementsAre(".vantoraudio-revision", "Good.mlmodelc/coremldata.bin", "same.txt"));
     ModelCache::prepareForDownload(folder, "B");
@@ -115,7 +115,7 @@ TEST_F(ModelCacheTest, AModelIsCompleteWhenItsLastFileArrived) {
         interrupted.markComplete(data);
         write("voices/1.bin", "1");
         interrupted.markComplete(voice);
-        write("vocab.json", "1");
+        write("vocab.json", "1"); // single files have no mark to remove
     }
     EXPECT_THAT(ModelCache::incompleteFiles(folder, wanted), ElementsAre("A.mlmodelc"));
     ModelCache::PendingModels next(folder, destinations, wanted);

@@ -289,7 +289,8 @@ TEST(ModelNames, VariantsChooseTheFiles) {
     EXPECT_EQ(getRequiredModelNames(Repo::parakeetUnified, "streaming").size(), 4u);
     EXPECT_THAT(getRequiredModelNames(Repo::localVqe, "v1.2-256ms"),
                 ElementsAre("localvqe-v1.2-1.3M-256ms.mlmodelc"));
-    EXPECT_EQ(getRequiredModelNames(Repo::localVqe, "v1.2-32ms").size(), 4u) << "all, for an unknown variant";
+    EXPECT_EQ(getRequiredModelNames(Repo::localVqe, "v1.2-32ms").size(), 4u)
+        << "unknown, so it stands for the default: all variants";
     const auto quantised = getRequiredModelNames(Repo::supertonic3, "ane-q8");
     EXPECT_TRUE(quantised.contains("VectorEstimatorVariants/VectorEstimator_v2_L256_q8.mlmodelc"));
     EXPECT_FALSE(quantised.contains("VectorEstimator_v2.mlmodelc"));
@@ -321,6 +322,6 @@ TEST(ModelNames, SortformerVariantsFitTheirConfigurations) {
         EXPECT_EQ(bundle(config), bundle(variant));
     }
     EXPECT_FALSE(isCompatible(Variant::fastV2, defaultConfiguration(Variant::balancedV2)));
-    EXPECT_EQ(bundle(SortformerConfig{}), std::nullopt) << "these settings don't name a variant";
+    EXPECT_EQ(bundle(SortformerConfig{}), std::nullopt) << "`modelVariant` isn't set";
     EXPECT_EQ(bundle(defaultVariant), "v3/fp16/Sortformer_v2.1.mlmodelc");
 }

@@ -21,7 +21,7 @@ protected:
         {"other.mlmodelc", "decoder.mlmodelc", "vocab.json"},
         {"third.mlmodelc"}};
     std::vector<Files> releases; ///< those published so far
-    Files next;                  ///< the next release
+    Files nextRelease;
 
     /// Returns the content of a file. If it is truncated, the full stop is missing.
     static std::string contentOfVersion(unsigned version) { return "good " + std::to_string(version) + "."; }
@@ -31,16 +31,16 @@ protected:
     ReleasesTest() {
         for (const char* model : {"streaming_encoder", "decoder", "joint_decision", "other", "third"})
             for (const char* file : {"coremldata.bin", "model.mil", "weights/weight.bin"})
-                next["160ms/" + std::string(model) + ".mlmodelc/" + file] = contentOfVersion(0);
-        next["160ms/vocab.json"] = contentOfVersion(0);
+                nextRelease["160ms/" + std::string(model) + ".mlmodelc/" + file] = contentOfVersion(0);
+        nextRelease["160ms/vocab.json"] = contentOfVersion(0);
     }
     void publish() {
-        releases.push_back(next);
-        server.add(repository, next, FaultInjector::commit(int(releases.size())));
+        releases.push_back(nextRelease);
+        server.add(repository, nextRelease, FaultInjector::commit(int(releases.size())));
     }
     /// Returns a function that changes a hub's answers into those of a hub that doesn't report commits, or
     /// digests of the files' content.
-    static auto answerLimiter(bool hasCommits, bool hasDigests) {
+    static auto metadataRemover(bool hasCommits, bool hasDigests) {
         return [=](const test::HttpServer::Request& request, test::HttpServer::Answer& answer) {
             if (!hasCommits && request.path.find("/revision/") != request.path.npos)
                 answer = {.status = 404, .body = "{}"};
@@ -101,28 +101,29 @@ TEST_F(ReleasesTest, ADamagedReleaseDoesNotReplaceTheOldOne) {
         return ModelHub::loadWithRecovery(wanted, names, [](const Path& folder) { return folder; });
     };
     load(/*isForced=*/false, modelSets[0]);
-    next["160ms/decoder.mlmodelc/model.mil"] = contentOfVersion(1);
+    nextRelease["160ms/decoder.mlmodelc/model.mil"] = contentOfVersion(1);
     publish();
     const Path newer = load(/*isForced=*/true, modelSets[0]);
     files::write(newer / "vocab.json", "damaged");
-    // After two days, each load removes releases that are no longer needed. But the older one still is.
+    // Once a release has been in use for a day, each load removes older ones that are no longer needed. Here,
+    // the older one is still needed, because a file of the newer one is damaged. So both loads must keep it.
     for (int i = 0; i < 2; ++i) {
-        letTwoDaysPass(newer);
+        pretendTwoDaysOfUse(newer);
         EXPECT_EQ(load(/*isForced=*/false, {"decoder.mlmodelc"}), newer);
     }
     EXPECT_TRUE(isLoadable(modelSets[0])) << "the older release still has an undamaged vocabulary";
 }
 
 TEST_F(ReleasesTest, NeverMixesReleasesOfAHubWithoutCommitsAndDigests) {
-    const auto limitAnswer = answerLimiter(/*hasCommits=*/false, /*hasDigests=*/false);
-    server.hub.interceptAnswers(limitAnswer);
+    const auto removeMetadata = metadataRemover(/*hasCommits=*/false, /*hasDigests=*/false);
+    server.hub.interceptAnswers(removeMetadata);
     publish();
     ModelHub::ensureFiles(request, modelSets[0]);
-    for (auto& [name, content] : next) content = contentOfVersion(1);
+    for (auto& [name, content] : nextRelease) content = contentOfVersion(1);
     publish();
     // Only a part of the new release can be downloaded.
     server.hub.interceptAnswers([&](const auto& asked, auto& answer) {
-        limitAnswer(asked, answer);
+        removeMetadata(asked, answer);
         if (asked.method == "GET" && asked.path.ends_with("vocab.json")) answer = {.status = 404};
     });
     ModelHub::Request update = request;
@@ -131,14 +132,14 @@ TEST_F(ReleasesTest, NeverMixesReleasesOfAHubWithoutCommitsAndDigests) {
     EXPECT_TRUE(isLoadable(modelSets[0]));
 }
 
-/// Whatever goes wrong, models that could be loaded without the hub before can still be loaded. Their files
-/// are never from different releases.
+/// Whatever goes wrong, models that are loadable without the hub stay so. Their files are never from
+/// different releases.
 TEST_F(ReleasesTest, LoadableSetsStayLoadable) {
     FaultInjector faults(/*rounds=*/40);
     const bool hasCommits = faults.seed % 4 != 0, hasDigests = faults.seed % 5 != 0; // with most seeds
-    const auto limitAnswer = answerLimiter(hasCommits, hasDigests);
+    const auto removeMetadata = metadataRemover(hasCommits, hasDigests);
     std::vector<std::string> names;
-    for (const auto& [name, content] : next) names.push_back(name);
+    for (const auto& [name, content] : nextRelease) names.push_back(name);
     publish();
     int loadableCount = 0;
     for (unsigned round = 1; round <= faults.rounds && !HasFailure(); ++round) {
@@ -146,19 +147,20 @@ TEST_F(ReleasesTest, LoadableSetsStayLoadable) {
         if (faults.chance(40)) {
             for (unsigned changes = faults.randomBelow(6) + 1; changes > 0; --changes) {
                 const std::string name = faults.pick(names);
-                next[name] = contentOfVersion(round);
-                if (faults.chance(15)) next.erase(name);
+                nextRelease[name] = contentOfVersion(round);
+                if (faults.chance(15)) nextRelease.erase(name);
             }
-            if (faults.chance(20)) next = releases.front();
+            if (faults.chance(20)) nextRelease = releases.front();
             publish();
             faults.log("release " + std::to_string(releases.size()));
         }
-        faults.inject(server, int(releases.size()), names, limitAnswer);
+        faults.inject(server, int(releases.size()), names, removeMetadata);
         faults.inject(root.path());
         std::vector<bool> wasLoadable;
         for (const Names& set : modelSets) wasLoadable.push_back(isLoadable(set));
 
-        // Up to three programs load or update models at the same time. Some of them are cancelled.
+        // Up to three programs, simulated by tasks, load or update models at the same time. Some are
+        // cancelled.
         std::vector<platform::Task<>> programs;
         for (unsigned i = faults.randomBelow(3) + 1; i > 0; --i)
             programs.emplace_back([&, set = faults.pick(modelSets), isForced = faults.chance(25)] {

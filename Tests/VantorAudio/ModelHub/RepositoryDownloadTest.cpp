@@ -67,7 +67,7 @@ TEST_F(RepositoryDownloadTest, IncludeRuleAcceptsWantedFilesAndTheirFolders) {
     using RepositoryDownload::repoIncludeRule;
     // Each requested file or folder is followed by a "/".
     const std::vector<std::string> wanted{"160ms/decoder.mlmodelc/", "160ms/vocab.json/"};
-    constexpr bool includesTextFiles = true; // all .json and .txt files, but only those in the root
+    constexpr bool includesTextFiles = true; // adds .json and .txt files if the models are in the root
     const auto inFolder = repoIncludeRule("160ms", wanted, includesTextFiles);
     const auto atRoot = repoIncludeRule({}, {"Encoder.mlmodelc/", "vocab.json/"}, includesTextFiles);
     const auto withoutTextFiles = repoIncludeRule({}, {"Encoder.mlmodelc/"}, !includesTextFiles);
@@ -134,7 +134,8 @@ TEST_F(RepositoryDownloadTest, InterruptedUpdateKeepsTheOldModel) {
                             {metadata, "x"}});
     request.repo = Repo::fsmnVad;
     const platform::Path present = ModelHub::ensureFiles(request);
-    files::remove(present / metadata); // the model is usable without it, but the update can't get it again
+    // The model is usable without this file. But the update needs to download it, which fails.
+    files::remove(present / metadata);
     withhold(metadata, firstCommit, repository);
     request.forceDownload = true;
     EXPECT_THROW(ModelHub::ensureFiles(request), DownloadError);
@@ -231,15 +232,16 @@ TEST_F(TwoReleasesTest, StayIfADownloadFails) {
 }
 
 TEST_F(TwoReleasesTest, TheSecondIsRemovedADayAfterTheThirdReplacedIt) {
-    request.directory = second.parent_path().parent_path(); // works like the models root above it
+    request.directory = second.parent_path().parent_path(); // works like `root`, which contains it
     server.add(eouRepository, published, thirdCommit);
     request.forceDownload = true;
     const std::size_t before = transfers();
     const platform::Path third = load(allModels);
-    EXPECT_EQ(transfers() - before, 7u) << "a forced download shares no files";
+    EXPECT_EQ(transfers() - before, 7u)
+        << "all 8 files except an empty one: a forced download takes none from older releases";
     EXPECT_TRUE(files::exists(second)) << "a program may still be using it";
 
-    letTwoDaysPass(third);
+    pretendTwoDaysOfUse(third);
     request.forceDownload = false;
     EXPECT_EQ(load(allModels), third);
     EXPECT_FALSE(files::exists(second));
@@ -248,9 +250,9 @@ TEST_F(TwoReleasesTest, TheSecondIsRemovedADayAfterTheThirdReplacedIt) {
 }
 
 TEST_F(TwoReleasesTest, TheStandardFolderIsUpdatedInsteadOfRemoved) {
-    files::remove(folder / "other.mlmodelc"); // now the second release has all models
+    files::remove(folder / "other.mlmodelc"); // the only model that the second release lacks
     EXPECT_EQ(load(allModels), second);
-    letTwoDaysPass(second);
+    pretendTwoDaysOfUse(second); // after a day, older releases may be removed
     EXPECT_EQ(load(allModels), second);
     EXPECT_EQ(files::read(folder / "second.mlmodelc/coremldata.bin"), "2");
     EXPECT_EQ(files::info(folder / "second.mlmodelc/coremldata.bin")->inode,
@@ -260,25 +262,23 @@ TEST_F(TwoReleasesTest, TheStandardFolderIsUpdatedInsteadOfRemoved) {
     // Now both folders have the second release, so one is enough: the standard folder.
     EXPECT_EQ(load({"decoder.mlmodelc"}), folder);
     EXPECT_TRUE(files::exists(second)) << "a program may still be using it";
-    letTwoDaysPass(folder);
+    pretendTwoDaysOfUse(folder);
     EXPECT_EQ(load({"decoder.mlmodelc"}), folder);
     EXPECT_FALSE(files::exists(second));
     ModelHub::clearCache(request.repo, root.path());
     EXPECT_THAT(names(root.path()), ElementsAre("parakeet-eou-streaming/.160ms.lock"));
 }
 
-/// Without hard links, each folder takes up its own space. On some disks without them, the files also get new
-/// inode numbers whenever the disk is mounted.
+/// Releases usually share their equal files by hard links. On disks without hard links, each release has its
+/// own copies. On some of these disks, files also get new inode numbers whenever the disk is mounted.
 TEST_F(RepositoryDownloadTest, RemovesOldReleasesOnADiskWithoutHardLinks) {
     Files published = eouFiles;
-    constexpr std::size_t size = 400'000; // of the weights, which are by far the largest file
+    constexpr std::size_t size = 400'000; // of the decoder's data, by far the largest file
     const auto load = [&] {
         return ModelHub::loadWithRecovery(request, {}, [](auto& from) { return from; });
     };
-    const auto weightsInStandardFolder = [&] {
-        return files::read(folder / "decoder.mlmodelc/coremldata.bin");
-    };
-    const std::string firstWeights(size, '1'), secondWeights(size, '2');
+    const auto dataInStandardFolder = [&] { return files::read(folder / "decoder.mlmodelc/coremldata.bin"); };
+    const std::string firstData(size, '1'), secondData(size, '2');
     test::runInNamespace(CLONE_NEWNS, [&] {
         test::mountDisk(root.path(), 2 * size + size / 2); // room for two releases, but not for three
         // Files can't be linked to another mount, even on the same disk.
@@ -286,34 +286,35 @@ TEST_F(RepositoryDownloadTest, RemovesOldReleasesOnADiskWithoutHardLinks) {
         files::createFolder(releases);
         ASSERT_EQ(::mount(releases.c_str(), releases.c_str(), nullptr, MS_BIND, nullptr), 0);
 
-        published["160ms/decoder.mlmodelc/coremldata.bin"] = firstWeights;
+        published["160ms/decoder.mlmodelc/coremldata.bin"] = firstData;
         server.add(eouRepository, published, firstCommit);
         load();
-        published["160ms/decoder.mlmodelc/coremldata.bin"] = secondWeights;
+        published["160ms/decoder.mlmodelc/coremldata.bin"] = secondData;
         server.add(eouRepository, published, secondCommit);
         request.forceDownload = true;
         load();
         request.forceDownload = false;
         const platform::Path second = load();
         EXPECT_NE(second, folder);
-        // Gives the files other inode numbers. There is no room for a copy of the weights.
+        // Gives the files other inode numbers, as if the disk had been mounted again. There is no room for a
+        // copy of the largest.
         for (const std::string& name : names(second)) {
             if (files::info(second / name)->size == size) continue;
             files::copy(second / name, root / "copy");
             files::replace(root / "copy", second / name);
         }
-        letTwoDaysPass(second);
+        pretendTwoDaysOfUse(second);
         const auto before = names(root.path());
         EXPECT_EQ(load(), second);
-        EXPECT_TRUE(weightsInStandardFolder() == firstWeights) << "there is no room to update this folder";
+        EXPECT_TRUE(dataInStandardFolder() == firstData) << "there is no room to update this folder";
         EXPECT_EQ(names(root.path()), before);
 
         const std::string larger = "size=" + std::to_string(size * 4);
         ASSERT_EQ(::mount("none", root.path().c_str(), "tmpfs", MS_REMOUNT, larger.c_str()), 0);
         EXPECT_EQ(load(), second);
-        EXPECT_TRUE(weightsInStandardFolder() == secondWeights);
-        EXPECT_EQ(load(), folder) << "both have the second release now";
-        letTwoDaysPass(folder);
+        EXPECT_TRUE(dataInStandardFolder() == secondData);
+        EXPECT_EQ(load(), folder) << "both folders have the second release now";
+        pretendTwoDaysOfUse(folder);
         EXPECT_EQ(load(), folder);
         EXPECT_THAT(files::list(releases), IsEmpty());
     });
@@ -324,7 +325,7 @@ TEST_F(RepositoryDownloadTest, FindsRootFilesThatModelsHaveToo) {
                                {"160ms/decoder.mlmodelc/coremldata.bin", "x"},
                                {"metadata.json", "of all"}});
     EXPECT_THROW(ModelHub::download(request, {"metadata.json"}), DownloadError)
-        << "the hub lacks other models";
+        << "the hub lacks most of the variant's models";
     EXPECT_EQ(files::read(folder / "metadata.json"), "of all");
 }
 
@@ -344,7 +345,7 @@ TEST_F(RepositoryDownloadTest, RejectsNamesOutsideTheFolderBeforeAnyChange) {
 }
 
 TEST_F(RepositoryDownloadTest, PinnedRevisionReusesAnOlderCache) {
-    server.add(eouRepository, eouFiles, firstCommit, "f00d");
+    server.add(eouRepository, eouFiles, firstCommit, /*revision=*/"f00d");
     ModelRegistry::revisionOverrides() = {{eouRepository, "f00d"}};
     files::createFolder(folder / "decoder.mlmodelc");
     for (const std::string name : {"decoder.mlmodelc/coremldata.bin", "decoder.mlmodelc/empty.txt"})

@@ -99,7 +99,7 @@ TEST(ConcurrentProgress, NeverDecreases) {
     const auto reportFirst = progress.liveBytesCallback(/*fileIndex=*/0);
     reportFirst(50);
     reportFirst(0); // the file starts over
-    EXPECT_EQ(progress.fileCompleted(/*fileIndex=*/0, 60), 1);
+    EXPECT_EQ(progress.fileCompleted(/*fileIndex=*/0, 60), 1) << "returns how many files are complete";
     EXPECT_EQ(progress.fileCompleted(/*fileIndex=*/1, 40), 2);
     EXPECT_THAT(fractions, ElementsAre(0.25, 0.25, 0.3, 0.5));
 }

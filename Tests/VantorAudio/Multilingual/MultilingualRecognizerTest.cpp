@@ -14,7 +14,6 @@
 #include "VantorAudio/Recognition/ASRError.h"
 #include "VantorAudio/Recognition/AsrModelsError.h"
 
-#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include <atomic>
@@ -39,34 +38,35 @@ constexpr int framesPerChunk = 14;
 constexpr std::size_t frameLength = 1280, chunkLength = framesPerChunk * frameLength; ///< in samples
 constexpr int secondChunk = framesPerChunk, thirdChunk = 2 * framesPerChunk; ///< the frames where they begin
 constexpr int defaultPromptId = 101;
-/// Doesn't decode speech again that yielded no words.
-constexpr Manager::Tuning withoutRescue{.blankRescueEnabled = false};
+/// Speech that yields no words isn't decoded again.
+constexpr Manager::Tuning decodeSpeechOnce{.blankRescueEnabled = false};
 
-// The tokens that the simulated networks can find. Words consist of a letter and the number of tokens before
-// them: "a0 b1 a2".
+// The tokens that the simulated networks can find. Words consist of a letter and, except for the first, the
+// number of tokens before them: "a b1 a2".
 constexpr int wordToken(char letter, int earlierTokens) { return earlierTokens * 10 + letter - 'a'; }
-constexpr int fullStop = 300, languageTag = 301, kim = 302, blank = 303;
+constexpr int fullStop = 300, languageTag = 301, kim = 302, blank = 303; // "Kim" is a term of the user
 std::string textOf(int token) {
     if (token == blank) return "";
     if (token == fullStop) return ".";
     if (token == languageTag) return "<de-DE>";
     if (token == kim) return "Kim";
-    return fmt::format("{}{}", char('a' + token % 10), token / 10);
+    const int earlierTokens = token / 10;
+    return char('a' + token % 10) + (earlierTokens > 0 ? std::to_string(earlierTokens) : "");
 }
 
 /// Identifies a frame by its chunk, from 1, and its position there, from 0. The simulated encoder returns
-/// these ids instead of sound, so that the other networks know which frame they get.
+/// these ids instead of encoded sound, so that the other networks know which frame they get.
 constexpr int frameId(int chunk, int frame) { return chunk * 100 + frame; }
 
-/// Simulates the networks. All sets of them find the same words. They count earlier chunks and tokens only in
-/// the memory that the recogniser keeps for them. If it mixes up this memory, they find wrong words, or "b0"
-/// instead of "b1".
+/// Simulates the networks. Whichever of them the recogniser gets, they find the same words. They count
+/// earlier chunks and tokens only in the memory that the recogniser keeps for them. If it mixes up this
+/// memory, they find wrong words, such as "b2" instead of "b1".
 class Script {
 public:
     /// The words in each frame, by `frameId`. Each letter is a word, '.' a full stop, and '<' a language tag.
     std::map<int, std::string> words;
     std::set<int> endlessFrames;       ///< their words repeat forever
-    std::set<int> almostKim;           ///< frames in which "Kim" has one point less than the best token
+    std::set<int> kimIsSecondBest;     ///< frames in which "Kim" has one point less than the best token
     std::set<int> framesWithoutScores; ///< all scores there are NaN
     /// Whether `frameId` begins with the number of the encoder's run, not of the chunk. So a chunk that is
     /// decoded again can yield other words.
@@ -111,7 +111,7 @@ private:
     platform::MLModel encoderModel() {
         scripted::Ports states;
         if (isStateful) states["memory"] = {{1}};
-        // The recogniser reuses the memory of outputs whose shape is declared, such as "encoded". If it did
+        // The recogniser reuses the arrays of outputs whose shape is declared, such as "encoded". If it did
         // so too early, it would read the next chunk's frames.
         return {
             scripted::description({}, {{"encoded", {{1, 3, framesPerChunk}}}}, states),
@@ -124,13 +124,13 @@ private:
                 const MLMultiArray memory =
                     state ? state->multiArray("memory") : arrayIn(input, "cache_channel", {1, 2});
                 const int chunk = int(memory[0]) + 1; // the memory contains the number of chunks so far
-                EXPECT_EQ(mel[0] == 0, chunk == 1) << "later, the previous chunk's end comes first";
+                EXPECT_EQ(mel[0] == 0, chunk == 1) << "begins with the previous chunk's end, if any";
                 using platform::MLMultiArrayDataType;
                 const MLMultiArray encoded({1, 3, framesPerChunk}, MLMultiArrayDataType::float32);
                 const MLMultiArray projected({1, framesPerChunk, projectionWidth},
                                              MLMultiArrayDataType::float16);
                 for (int frame = 0; frame < framesPerChunk; ++frame) {
-                    const int id = frameId(countsRuns ? run : chunk, frame);
+                    const int id = frameId(countsRuns ? run : chunk, frame); // a chunk may need several runs
                     encoded.set({0, 0, frame}, id);
                     projected.set({0, frame, 0}, id);
                 }
@@ -147,7 +147,7 @@ private:
             }};
     }
 
-    /// What the other networks know of the text so far.
+    /// What the networks that find tokens know of the text so far.
     struct Past {
         int lastToken, tokenCount;
     };
@@ -168,11 +168,12 @@ private:
     MLMultiArray scores(const std::vector<int>& frameIds, const Past& past) const {
         const MLMultiArray logits({1, std::ssize(frameIds), 1, blank + 1},
                                   platform::MLMultiArrayDataType::float32);
+        constexpr float best = 5;
         for (std::int64_t i = 0; i < std::ssize(frameIds); ++i) {
             const int id = frameIds[std::size_t(i)];
-            logits.set({0, i, 0, nextToken(id, past)}, 5);
+            logits.set({0, i, 0, nextToken(id, past)}, best);
             const bool wasKimFound = past.lastToken == kim; // once per frame is enough
-            if (almostKim.contains(id) && !wasKimFound) logits.set({0, i, 0, kim}, 5 - 1);
+            if (kimIsSecondBest.contains(id) && !wasKimFound) logits.set({0, i, 0, kim}, best - 1);
             if (framesWithoutScores.contains(id))
                 for (int token = 0; token <= blank; ++token) logits.set({0, i, 0, token}, NAN);
         }
@@ -182,6 +183,7 @@ private:
     /// Returns one of the networks that find tokens in the encoder's frames.
     platform::MLModel tokenModel(NemotronNetwork network) {
         scripted::Ports inputs;
+        // This network doesn't project frames, but gets several that the encoder has already projected.
         if (network == jointNoEncProjBatched) inputs["encoder_proj"] = {{1, framesPerBatch, projectionWidth}};
         return {scripted::description(inputs),
                 [this, network](const MLFeatureProvider& input, const auto*, const auto&) {
@@ -191,7 +193,7 @@ private:
     Answer findToken(NemotronNetwork network, const MLFeatureProvider& input) const {
         Answer output;
         Past past;
-        if (network == joint || network == jointNoEncProjBatched) { // they know the past from `decoder`
+        if (network == joint || network == jointNoEncProjBatched) { // it comes from the network `decoder`
             const MLMultiArray decoded = arrayIn(input, "decoder", {1, 2, 1});
             past = {.lastToken = int(decoded[0]), .tokenCount = int(decoded[1])};
         } else {
@@ -214,7 +216,8 @@ private:
             output.emplace("logits", scores(ids, past));
         return output;
     }
-    /// Returns the ids of the frames that a network gets: one, or several at once.
+    /// Returns the ids of the frames that a network gets: one, or several at once. Networks with "NoEncProj"
+    /// in their names get frames that the encoder has already projected.
     static std::vector<int> frameIds(NemotronNetwork network, const MLFeatureProvider& input) {
         if (network != jointNoEncProjBatched && network != decoderJointNoEncProj)
             return {int(arrayIn(input, "encoder", {1, 3, 1})[0])};
@@ -250,8 +253,8 @@ std::vector<TokenAt> tokensAt(const std::vector<TokenTiming>& timings,
     return result;
 }
 
-/// The sets of networks that can find the tokens in the encoder's frames.
-const std::vector<std::set<NemotronNetwork>> decodePaths{
+/// The sets of networks (see NemotronNetwork) that can find the tokens in the encoder's frames.
+const std::vector<std::set<NemotronNetwork>> networkSets{
     {decoder, joint},
     {decoderJoint},
     {decoderJointArgmax},
@@ -265,11 +268,11 @@ const std::vector<std::set<NemotronNetwork>> decodePaths{
 } // namespace
 
 TEST(MultilingualRecognizer, AllDecodePathsAgree) {
-    std::optional<std::vector<TokenAt>> expected; // what the first path finds
-    for (const auto& networks : decodePaths)
-        for (const bool isRescuing : {false, true})
+    std::optional<std::vector<TokenAt>> expected; // what the first set of networks finds
+    for (const auto& networks : networkSets)
+        for (const bool isRescuing : {false, true}) // decodes speech again that yields no words
             for (const bool encodesAhead : {true, false})
-                for (const char* speculation : {"1", "No"}) {
+                for (const char* speculation : {"1", "No"}) { // "No" means the same as "0"
                     // Any value of this variable stops the encoder from working ahead, even "0".
                     const test::ScopedEnvironment ahead("VANTORAUDIO_DISABLE_TRIPLE_STAGE",
                                                         encodesAhead ? std::nullopt
@@ -280,12 +283,12 @@ TEST(MultilingualRecognizer, AllDecodePathsAgree) {
                     script.words = {{frameId(1, 0), "a"},  {frameId(1, 3), "bc"}, {frameId(1, 4), "adf"},
                                     {frameId(1, 13), "e"}, {frameId(2, 2), "<"},  {frameId(2, 3), "g"},
                                     {frameId(3, 0), "ij"}, {frameId(3, 1), "ch"}, {frameId(3, 13), "d"}};
-                    script.endlessFrames = {frameId(3, 0)}; // the recogniser takes ten of its words
+                    script.endlessFrames = {frameId(3, 0)}; // only ten tokens are taken from a frame
                     script.framesWithoutScores = {frameId(1, 6)};
-                    // While a chunk is decoded, the next one is already encoded, or it has to wait.
-                    script.beforeStep = [&](int frameId) {
-                        const int chunk = frameId / 100,
-                                  expectedRuns = encodesAhead ? std::min(chunk + 1, 3) : chunk;
+                    // If the encoder works ahead, it encodes the next chunk while this one is decoded.
+                    script.beforeStep = [&](int id) {
+                        const int chunk = id / 100; // see `frameId`
+                        const int expectedRuns = encodesAhead ? std::min(chunk + 1, 3) : chunk;
                         for (int i = 0; i < 5000 && script.encoderRuns < expectedRuns; ++i)
                             platform::sleepSeconds(0.001);
                         EXPECT_EQ(script.encoderRuns, expectedRuns);
@@ -299,7 +302,7 @@ TEST(MultilingualRecognizer, AllDecodePathsAgree) {
                         expected = tokensAt(heard.timings);
                         EXPECT_EQ(expected->size(), tokenCount - 1u) << "the language tag has no time";
                         EXPECT_EQ((std::vector(expected->begin(), expected->begin() + 3)),
-                                  (std::vector<TokenAt>{{"a0", 0}, {"b1", 3}, {"c2", 3}}));
+                                  (std::vector<TokenAt>{{"a", 0}, {"b1", 3}, {"c2", 3}}));
                         EXPECT_EQ(expected->back(), TokenAt("d21", thirdChunk + 13));
                     }
                     EXPECT_EQ(tokensAt(heard.timings), *expected);
@@ -311,40 +314,39 @@ TEST(MultilingualRecognizer, AllDecodePathsAgree) {
 }
 
 TEST(MultilingualRecognizer, FavoursTheUsersWords) {
-    for (const auto& networks : decodePaths)
+    for (const auto& networks : networkSets)
         for (const float boost : {1.f, 1.5f}) { // "Kim" needs more than 1 to win
             const bool hasScores = networks != std::set{decoderJointArgmax};
             Script script;
-            script.almostKim = {frameId(1, 5), frameId(2, 9)};
+            script.kimIsSecondBest = {frameId(1, 5), frameId(2, 9)};
             script.words = {{frameId(1, 7), "a"}};
-            Manager manager({}, withoutRescue);
-            manager.setCustomVocabulary({CustomVocabularyTerm("Kim Lee", boost)});
+            Manager manager({}, decodeSpeechOnce);
+            manager.setCustomVocabulary({CustomVocabularyTerm("Kim Lee", boost)}); // "Kim" begins this term
             manager.loadFromShared(script.models(networks)); // provides the tokens that the terms consist of
             manager.process(sound(2 * chunkLength));
             const auto heard = tokensAt(manager.getTokenTimings());
-            if (boost > 1 && hasScores) // "a1" is "a" after one other token
+            if (boost > 1 && hasScores) // the 1 in "a1" counts the token before it
                 EXPECT_THAT(
                     heard, ElementsAre(TokenAt("Kim", 5), TokenAt("a1", 7), TokenAt("Kim", secondChunk + 9)));
             else
-                EXPECT_THAT(heard, ElementsAre(TokenAt("a0", 7)));
+                EXPECT_THAT(heard, ElementsAre(TokenAt("a", 7)));
         }
 }
 
 TEST(MultilingualRecognizer, TextContinuesWithOtherModels) {
     Script script;
     script.words = {{frameId(1, 0), "a"}, {frameId(2, 0), "b"}};
-    Manager manager({}, withoutRescue);
+    Manager manager({}, decodeSpeechOnce);
     manager.loadFromShared(script.models({decoder, joint}));
     manager.process(sound(chunkLength + 100));
-    EXPECT_EQ(manager.getPartialTranscript(), "a0");
+    EXPECT_EQ(manager.getPartialTranscript(), "a");
     auto models = script.models({decoderJoint});
     manager.loadFromShared(models);
-    EXPECT_EQ(manager.getPartialTranscript(), "a0");
+    EXPECT_EQ(manager.getPartialTranscript(), "a");
     EXPECT_THROW(manager.loadFromShared({}), ASRError);
     manager.process(sound(chunkLength - 100)); // the remaining samples are still there
     // The memory of the new networks is empty, so they take the second chunk for the first.
-    EXPECT_THAT(tokensAt(manager.getTokenTimings()),
-                ElementsAre(TokenAt("a0", 0), TokenAt("a0", secondChunk)));
+    EXPECT_THAT(tokensAt(manager.getTokenTimings()), ElementsAre(TokenAt("a", 0), TokenAt("a", secondChunk)));
 
     const platform::TemporaryFolder folder;
     files::write(folder / "tokenizer.json", R"({"0": "▁other"})");
@@ -376,7 +378,7 @@ TEST(MultilingualRecognizer, RetriesAFailedChunkFromACleanState) {
                 };
                 script.beforeEncoding = [&](int run) { failOnceIf(run == fault.encoderRun); };
                 script.beforeStep = [&](int frameId) { failOnceIf(frameId == fault.frameId); };
-                Manager manager({}, withoutRescue);
+                Manager manager({}, decodeSpeechOnce);
                 manager.loadFromShared(script.models(networks));
                 // Nobody says "Kim". But to favour it, the recogniser also remembers the last letters, and
                 // has to restore them.
@@ -385,7 +387,7 @@ TEST(MultilingualRecognizer, RetriesAFailedChunkFromACleanState) {
                 manager.process(std::span<const float>()); // tries again
                 // The digits count the earlier tokens.
                 EXPECT_THAT(tokensAt(manager.finishWithTokenTimings().timings),
-                            ElementsAre(TokenAt("a0", 0), TokenAt("b1", 4), TokenAt("c2", 4),
+                            ElementsAre(TokenAt("a", 0), TokenAt("b1", 4), TokenAt("c2", 4),
                                         TokenAt("a3", secondChunk + 5), TokenAt("b4", secondChunk + 5),
                                         TokenAt("e5", secondChunk + 7), TokenAt("f6", thirdChunk + 2)))
                     << isStateful << networks.size() << " " << fault.encoderRun << " " << fault.frameId;
@@ -401,17 +403,18 @@ TEST(MultilingualRecognizer, DecodesSpeechWithoutWordsAgain) {
         std::vector<TokenAt> heard;
     };
     // Speech is in frames 5 and 6. The second try begins at frame 2, so its frame 3 is frame 5 of the chunk.
+    // Each try counts only its own tokens.
     const Case cases[]{
         // Words that are found after the end of the speech are moved there, to frame 7.
-        {.secondTry = {{3, "a"}, {9, "b"}}, .missedSpeech = 1, .rescues = 1, .heard = {{"a0", 5}, {"b1", 7}}},
+        {.secondTry = {{3, "a"}, {9, "b"}}, .missedSpeech = 1, .rescues = 1, .heard = {{"a", 5}, {"b1", 7}}},
         {.secondTry = {}, .missedSpeech = 1},
         // Words belong to the speech from one frame before it to five frames after it.
-        {.firstTry = {{3, "c"}}, .missedSpeech = 1, .rescues = 1, .heard = {{"c0", 3}, {"a0", 5}}},
-        {.firstTry = {{4, "c"}}, .heard = {{"c0", 4}}},
-        {.firstTry = {{11, "c"}}, .heard = {{"c0", 11}}},
-        {.firstTry = {{12, "c"}}, .missedSpeech = 1, .rescues = 1, .heard = {{"a0", 5}, {"c0", 12}}},
+        {.firstTry = {{3, "c"}}, .missedSpeech = 1, .rescues = 1, .heard = {{"c", 3}, {"a", 5}}},
+        {.firstTry = {{4, "c"}}, .heard = {{"c", 4}}},
+        {.firstTry = {{11, "c"}}, .heard = {{"c", 11}}},
+        {.firstTry = {{12, "c"}}, .missedSpeech = 1, .rescues = 1, .heard = {{"a", 5}, {"c", 12}}},
         // A full stop isn't a word, and neither is a language tag.
-        {.firstTry = {{6, "."}}, .missedSpeech = 1, .rescues = 1, .heard = {{"a0", 5}, {".", 6}}},
+        {.firstTry = {{6, "."}}, .missedSpeech = 1, .rescues = 1, .heard = {{"a", 5}, {".", 6}}},
         {.firstTry = {{6, "."}}, .secondTry = {{3, "<"}}, .missedSpeech = 1, .heard = {{".", 6}}},
     };
     for (const auto& [firstTry, secondTry, missedSpeech, rescues, heard] : cases) {
@@ -438,8 +441,9 @@ TEST(MultilingualRecognizer, DecodesSpeechWithoutWordsAgain) {
 TEST(MultilingualRecognizer, RepeatsTheChunkIfTheSecondTryFails) {
     Script script;
     script.countsRuns = true;
-    // Run 1 of the encoder is the first try. Runs 2 and 3 are the second: one for the speech, and one for the
-    // silence after it, which fails. So runs 4 to 6 repeat all this.
+    // The encoder's run 1 finds no words in the speech, which is in frames 5 and 6. So the sound is encoded
+    // again from frame 2 on, three frames before the speech. Of the runs 2 and 3 that this takes, run 3
+    // fails. Runs 4 to 6 repeat all this.
     script.words = {{frameId(1, 12), "c"}, {frameId(2, 3), "a"}, {frameId(4, 12), "c"}, {frameId(5, 3), "a"}};
     script.beforeEncoding = [](int run) {
         if (run == 3) throw std::runtime_error("no luck");
@@ -447,17 +451,18 @@ TEST(MultilingualRecognizer, RepeatsTheChunkIfTheSecondTryFails) {
     Manager manager;
     manager.loadFromShared(script.models({decoderJoint}));
     EXPECT_THROW(manager.process(loudBetween(5, 7)), std::runtime_error);
-    EXPECT_THAT(tokensAt(manager.getTokenTimings()), ElementsAre(TokenAt("c0", 12)));
+    EXPECT_THAT(tokensAt(manager.getTokenTimings()), ElementsAre(TokenAt("c", 12)));
     manager.process(std::span<const float>());
-    EXPECT_THAT(tokensAt(manager.getTokenTimings()), ElementsAre(TokenAt("a0", 5), TokenAt("c0", 12)));
+    EXPECT_THAT(tokensAt(manager.getTokenTimings()), ElementsAre(TokenAt("a", 5), TokenAt("c", 12)));
     EXPECT_EQ(manager.blankRescueCount(), 1);
 }
 
 TEST(MultilingualRecognizer, FinishCanBeRepeatedIfTheSecondTryFails) {
     Script script;
     script.countsRuns = true;
-    // Run 1 of the encoder is the first try. Each `finish` begins a second one, which takes two runs: the
-    // first fails in run 2, the next in run 4, and the last succeeds in runs 5 and 6.
+    // The encoder's run 1 finds no words in the speech, so `finish` decodes the speech again, which takes two
+    // runs. The first `finish` fails in run 2. The second one succeeds in run 3, but fails in run 4. The
+    // third one needs runs 5 and 6.
     script.words = {{frameId(5, 3), "a"}};
     script.beforeEncoding = [](int run) {
         if (run == 2 || run == 4) throw std::runtime_error("no luck");
@@ -466,14 +471,14 @@ TEST(MultilingualRecognizer, FinishCanBeRepeatedIfTheSecondTryFails) {
     manager.loadFromShared(script.models({decoderJoint}));
     manager.process(loudBetween(10, framesPerChunk));
     for (int i = 0; i < 2; ++i) EXPECT_THROW(manager.finish(), std::runtime_error);
-    EXPECT_EQ(manager.finish(), "a0");
+    EXPECT_EQ(manager.finish(), "a");
     EXPECT_EQ(manager.detectedBlankSpanCount(), 1);
 }
 
 TEST(MultilingualRecognizer, DecodesCompleteChunksAndTheRestInFinish) {
     Script script;
     script.words = {{frameId(1, 0), "a"}, {frameId(2, 0), "b"}, {frameId(3, 0), "c"}};
-    Manager manager({}, withoutRescue);
+    Manager manager({}, decodeSpeechOnce);
     EXPECT_THROW(manager.process(sound()), ASRError);
     EXPECT_THROW(manager.finish(), ASRError);
     manager.loadFromShared(script.models({decoderJoint}));
@@ -484,7 +489,7 @@ TEST(MultilingualRecognizer, DecodesCompleteChunksAndTheRestInFinish) {
     platform::AVAudioPCMBuffer buffer({16000, 1}, chunkLength + 1);
     buffer.setFrameLength(chunkLength + 1);
     manager.appendAudio(buffer);
-    EXPECT_EQ(manager.finish(), "a0 b1 c2") << "each word with the number of those before it";
+    EXPECT_EQ(manager.finish(), "a b1 c2") << "the digits count the words before";
     EXPECT_EQ(manager.finish(), "");
     EXPECT_EQ(manager.chunkCount(), 3);
     manager.process(sound(1));
@@ -496,7 +501,7 @@ TEST(MultilingualRecognizer, DecodesCompleteChunksAndTheRestInFinish) {
         manager.reset();
     }
     EXPECT_EQ(manager.finish(), "") << "even a cancelled task can reset the stream";
-    EXPECT_EQ(manager.chunkCount(), 3);
+    EXPECT_EQ(manager.chunkCount(), 3) << "a reset doesn't change the total";
     manager.cleanup();
     EXPECT_THROW(manager.process(sound()), ASRError);
 }
@@ -512,7 +517,7 @@ TEST(MultilingualRecognizer, SkipsQuietChunksAfterAnotherQuietOne) {
     EXPECT_EQ(manager.vadSkipCount(), 2) << "of three quiet chunks";
     EXPECT_EQ(manager.chunkCount(), 5);
     constexpr int fifthChunk = 4 * framesPerChunk; // the third that isn't skipped
-    EXPECT_THAT(tokensAt(manager.getTokenTimings()), ElementsAre(TokenAt("a0", fifthChunk)));
+    EXPECT_THAT(tokensAt(manager.getTokenTimings()), ElementsAre(TokenAt("a", fifthChunk)));
 
     Manager eager({}, {.vadRmsThreshold = 0.01f, .vadHangoverChunks = 0});
     eager.loadFromShared(script.models({decoderJoint}));
@@ -520,12 +525,12 @@ TEST(MultilingualRecognizer, SkipsQuietChunksAfterAnotherQuietOne) {
     EXPECT_EQ(eager.vadSkipCount(), 0) << "it was loud";
 }
 
-TEST(MultilingualRecognizer, CancelledCallKeepsItsSound) {
+TEST(MultilingualRecognizer, KeepsTheSoundIfProcessingIsCancelled) {
     Script script;
     script.words = {{frameId(1, 0), "a"}};
     const platform::Cancellation cancellation;
     cancellation.cancel();
-    Manager manager({}, withoutRescue);
+    Manager manager({}, decodeSpeechOnce);
     const auto processCancelled = [&] {
         const platform::CancellationScope scope(cancellation);
         EXPECT_THROW(manager.process(sound()), platform::CancellationError);
@@ -534,12 +539,12 @@ TEST(MultilingualRecognizer, CancelledCallKeepsItsSound) {
     manager.loadFromShared(script.models({decoderJoint}));
     EXPECT_EQ(manager.finish(), "") << "without models, the sound isn't kept";
     processCancelled();
-    EXPECT_EQ(manager.finish(), "a0");
+    EXPECT_EQ(manager.finish(), "a");
 }
 
 TEST(MultilingualRecognizer, TheChosenLanguageCountsAsDetectedWithAForcedPrefix) {
     Script script;
-    Manager manager({}, withoutRescue);
+    Manager manager({}, decodeSpeechOnce);
     EXPECT_EQ(manager.promptId(), defaultPromptId);
     auto models = script.models({decoder, joint});
     constexpr int germanPromptId = 7;
@@ -571,8 +576,8 @@ TEST(MultilingualRecognizer, TidiesTheBeginningAndTheEndOfAText) {
 
 namespace {
 
-/// A folder with an encoder and other real networks. They hear "hello" when it gets loud, and "world" when it
-/// gets quiet again.
+/// A folder with the files of an encoder and other small networks. They hear "hello" when it gets loud, and
+/// "world" when it gets quiet again.
 class NetworkFolder {
 public:
     explicit NetworkFolder(const std::set<NemotronNetwork>& networks) {
@@ -585,16 +590,17 @@ public:
     }
     const platform::Path& path() const { return folder_.path(); }
     /// Replaces a network, or adds it.
-    void write(NemotronNetwork network, const ConstantNetwork& other) const {
-        for (const auto& [name, content] : other.contents(NemotronNetworkFiles::compiledName(network))) {
+    void write(NemotronNetwork network, const ConstantNetwork& newNetwork) const {
+        for (const auto& [name, content] : newNetwork.contents(NemotronNetworkFiles::compiledName(network))) {
             files::createFolder((folder_ / name).parent_path());
             files::write(folder_ / name, content);
         }
     }
 
 private:
-    /// Returns the loudness of each frame as `encoded`, and the same 640 times as `encoder_proj`. In `mel`,
-    /// the first 9 columns belong to the previous chunk, and the others to the frames, 8 to each.
+    /// Writes an encoder that returns the loudness of each frame as `encoded`, and the same 640 times as
+    /// `encoder_proj`. In `mel`, the first 9 columns belong to the previous chunk, and the others to the
+    /// frames, 8 to each.
     void writeEncoder() const {
         write(
             encoder,
@@ -637,8 +643,8 @@ private:
         body += R"(
             tensor<fp32, [1, N, 1]> loudness = reduce_max(axes = tensor<int32, [1]>([2]), keep_dims = bool(true), x = )" +
                 frames + ");";
-        // In loud frames, "hello" follows the blank, which is token 2. In quiet frames, "world" follows
-        // "hello", which is token 0. All other frames are blank.
+        // Token 0 is "hello", 1 is "world", and 2 is the blank. In loud frames, "hello" follows the blank. In
+        // quiet frames, "world" follows "hello". All other frames are blank.
         body += R"(
             tensor<bool, [1, N, 1]> is_loud = greater(x = loudness, y = fp32(-3));
             tensor<bool, [1, N, 1]> is_quiet = logical_not(x = is_loud);
@@ -657,9 +663,9 @@ private:
             tensor<int32, [1, 1, 1]> token_id = reduce_argmax(axis = int32(3), keep_dims = bool(false), x = logits);)";
             outputs = "token_id, h_out, c_out";
         }
-        const std::string frameCount = network == jointNoEncProjBatched ? "4" : "1";
-        write(network, platform::text::replacing(inputs, "N", frameCount),
-              platform::text::replacing(body, "N", frameCount), outputs);
+        const std::string framesAtOnce = network == jointNoEncProjBatched ? "4" : "1";
+        write(network, platform::text::replacing(inputs, "N", framesAtOnce),
+              platform::text::replacing(body, "N", framesAtOnce), outputs);
     }
 
     void write(NemotronNetwork network, const std::string& inputs, const std::string& body,
@@ -673,6 +679,8 @@ private:
     const platform::TemporaryFolder folder_;
 };
 const ConstantNetwork::Port tokenInput{.name = "token", .shape = {1, 1}, .isInteger = true};
+/// Sound that gets loud in frame 5, where these networks hear "hello", and quiet in frame 18, where they hear
+/// "world".
 const std::vector<float> helloWorld = loudBetween(5, 18, /*chunks=*/2);
 
 } // namespace
@@ -721,7 +729,7 @@ TEST(NemotronNetworkFiles, AVariableChoosesTheComputeUnits) {
 }
 
 TEST(MultilingualRecognizer, TurnsSoundIntoTextWithTheNetworksOfAFolder) {
-    for (const auto& networks : decodePaths) {
+    for (const auto& networks : networkSets) {
         const NetworkFolder folder(networks);
         Manager own, sharing;
         own.loadModels(folder.path());
@@ -743,7 +751,7 @@ TEST(MultilingualRecognizer, NeedsNetworksThatFindTokens) {
     const NetworkFolder onlyEncoder({});
     std::vector<std::string> log;
     const platform::LogCapture capture([&](const auto& entry) { log.push_back(entry.message); });
-    Manager manager({}, withoutRescue);
+    Manager manager({}, decodeSpeechOnce);
     manager.loadModels(onlyEncoder.path());
     EXPECT_THAT(
         log,
@@ -762,7 +770,7 @@ TEST(MultilingualRecognizer, NeedsNetworksThatFindTokens) {
 class MultilingualLoadingTest : public testing::Test {
 protected:
     const NetworkFolder folder{/*networks=*/{}}; ///< only an encoder
-    Manager manager{{}, withoutRescue};
+    Manager manager{{}, decodeSpeechOnce};
 
     void SetUp() override { manager.loadModels(NetworkFolder({decoderJoint}).path()); }
     void load() { manager.loadModels(folder.path()); }
@@ -817,7 +825,7 @@ TEST_F(MultilingualLoadingTest, RefusesNetworksWithOtherInputs) {
 
 TEST(MultilingualRecognizer, PrefersTheNewFoldersNetworksToThePreviousOnes) {
     // The user's terms require scores, which `decoderJoint` returns, but `decoderJointArgmax` doesn't.
-    Manager manager({}, withoutRescue);
+    Manager manager({}, decodeSpeechOnce);
     manager.setCustomVocabulary({CustomVocabularyTerm("hello")});
 
     const NetworkFolder onlyHello({decoderJointArgmax}), good({decoderJointArgmax, decoderJoint});
@@ -840,7 +848,7 @@ TEST(MultilingualRecognizer, PrefersTheNewFoldersNetworksToThePreviousOnes) {
         EXPECT_EQ(manager.finish(), "hello world");
     };
     expectHelloWorld(good);
-    for (const auto& networks : decodePaths) {
+    for (const auto& networks : networkSets) {
         manager.loadModels(onlyHello.path());
         expectHelloWorld(NetworkFolder(networks));
     }
@@ -860,7 +868,7 @@ TEST(MultilingualRecognizer, TranscribesWhileOtherNetworksLoad) {
     files::remove(tokenizer);
     // Loading waits until the pieces are written into this pipe.
     ASSERT_EQ(mkfifo(tokenizer.c_str(), 0600), 0);
-    Manager manager({}, withoutRescue);
+    Manager manager({}, decodeSpeechOnce);
     manager.loadModels(old.path());
     const platform::Task<> loading([&] { manager.loadModels(next.path()); });
     std::ofstream pipe(tokenizer); // waits until the pipe is being read

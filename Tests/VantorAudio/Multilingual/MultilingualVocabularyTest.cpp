@@ -64,6 +64,7 @@ TEST(NemotronVocabularyBias, FavoursTokensThatBeginOrContinueATerm) {
                              {6, "▁n"}, {7, "▁new"}, {8, "▁y"},   {9, "▁york"}, {10, "<ku>"}, {11, "▁"}};
     const std::vector terms{CustomVocabularyTerm("kubernetes"), CustomVocabularyTerm("New York", 10.f),
                             CustomVocabularyTerm("ab"), CustomVocabularyTerm("never", 0.f)};
+    // The last two terms have no effect: "ab" is too short, and "never" has no boost.
     constexpr float defaultBoost = 4.5f; // also for "New York", because 10 would be too much
     auto bias = *NemotronVocabularyBias::make(terms, pieces, defaultBoost);
     const auto favoured = [&] {
@@ -94,7 +95,7 @@ using MultilingualDownload = HubTest;
 
 TEST_F(MultilingualDownload, ReplacesATokenizerThatHasTwoBlanks) {
     using Shared = SharedNemotronMultilingualModels;
-    // Ids may begin with zeros or a plus.
+    // The blank is token 13087. Ids may begin with zeros or a plus, and may be repeated.
     const std::string good = R"({"013087": "<blank>", "0": "a"})",
                       bad = R"({"13087": "<blank>", "0": "a", "0": "a", "+1024": "<blank>"})";
     const auto publish = [&](const std::string& tokenizer, char commit) {
@@ -108,7 +109,7 @@ TEST_F(MultilingualDownload, ReplacesATokenizerThatHasTwoBlanks) {
     const Shared::Variant variant{.languageCode = "DE_at", .directory = root.path()};
     const platform::Path folder = Shared::downloadVariant(variant);
     EXPECT_EQ(folder, root / "nemotron-multilingual/latin/1120ms");
-    EXPECT_FALSE(files::exists(folder / "encoder.mlpackage"));
+    EXPECT_FALSE(files::exists(folder / "encoder.mlpackage")) << "packages aren't downloaded";
     const platform::Path tokenizer = folder / "tokenizer.json", backup = folder / "tokenizer.json.corrupt";
     EXPECT_EQ(files::read(tokenizer), bad);
 
@@ -120,7 +121,7 @@ TEST_F(MultilingualDownload, ReplacesATokenizerThatHasTwoBlanks) {
     publish(R"({"13087": "<blank>", "0": "b"})", 'c');
     files::write(tokenizer, bad);
     Shared::downloadVariant(variant);
-    EXPECT_EQ(files::read(tokenizer), bad) << "that of the hub has other words";
+    EXPECT_EQ(files::read(tokenizer), bad) << "the hub's file has other words, so it doesn't fit";
     publish(good, 'd');
     files::move(tokenizer, backup); // left like this by an older version that was killed
     Shared::downloadVariant(variant);

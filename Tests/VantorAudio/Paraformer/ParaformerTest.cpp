@@ -53,7 +53,7 @@ struct ScriptedParaformer {
                                             length = std::int64_t(input.at("speech_lengths")[0]);
                                  EXPECT_TRUE(bucket == 128 || bucket == 256 || bucket == 512) << bucket;
                                  EXPECT_LE(length, bucket);
-                                 EXPECT_GT(length, bucket == 128 ? 0 : bucket / 2);
+                                 EXPECT_GT(length, bucket == 128 ? 0 : bucket / 2); // the smallest that fits
                                  EXPECT_EQ((speech[{0, length - 1, 559}]), level);
                                  EXPECT_TRUE((length == bucket || speech[{0, length, 0}] == 0));
                                  const Array rows({1, bucket, 512}, scripted::float16);
@@ -70,8 +70,8 @@ struct ScriptedParaformer {
                              }),
              scripted::model({{"enc", {{1, 512, 512}}},
                               {"elen", {{1}, int32}},
-                              {"ac", {{1, 128, 512}}},
-                              {"tn", {{1}, int32}}},
+                              {"ac", {{1, 128, 512}}}, // the tokens' embeddings
+                              {"tn", {{1}, int32}}},   // and their number
                              [this](const scripted::Given& input) -> scripted::Answer {
                                  const Array frames = input.at("enc"), embeddings = input.at("ac");
                                  const int frameCount = int(input.at("elen")[0]),
@@ -79,19 +79,20 @@ struct ScriptedParaformer {
                                  decoderInput = {frameCount, tokenCount};
                                  for (const Array& array : {frames, embeddings})
                                      EXPECT_THAT(array.toFloats(), testing::Each(testing::Ge(0))) << "no NaN";
+                                 // After the last frame and the last token, there are zeros.
                                  EXPECT_EQ((frames[{0, frameCount - 1, 511}]), encoded);
                                  EXPECT_TRUE((frameCount == 512 || frames[{0, frameCount, 0}] == 0));
                                  EXPECT_NEAR((embeddings[{0, 0, 511}]), encoded, 1e-5);
                                  EXPECT_TRUE((tokenCount == 128 || embeddings[{0, tokenCount, 0}] == 0));
                                  std::vector<int> best = tokens;
                                  best.resize(128);
-                                 return {{"logits", scripted::scores(best, 9)}};
+                                 return {{"logits", scripted::scores(best, /*width=*/unknownToken + 1)}};
                              }),
              {{a, "a"}, {b, "b@@"}, {c, "▁c"}, {d, "d"}, {startOfText, "<s>"}, {endOfText, "</s>"}}});
     }
 
 private:
-    static constexpr float encoded = 2; ///< all values that the encoder returns
+    static constexpr float encoded = 2; ///< each value that the encoder returns
 };
 
 } // namespace
@@ -104,7 +105,7 @@ TEST(ParaformerTest, CombinesFramesIntoTokens) {
         std::vector<float> firstToken;
     } cases[] = {
         {{0.6f, 0.6f}, {1}, {0.6f * 1 + 0.4f * 2, 0.6f * 10 + 0.4f * 20}},
-        // The end of the sound counts as frame 2, and as 0.45 of a token.
+        // The end of the sound counts as another frame, 2. Its values are 0, and it contains 0.45 of a token.
         {{0.3f, 0.3f}, {2}, {0.3f * 1 + 0.3f * 2, 0.3f * 10 + 0.3f * 20}},
         {{0.2f, 0.2f}, {}, {}},
         {{2.5f, 0}, {0, 1}, {1, 10}}, // a frame completes at most one token
@@ -123,7 +124,8 @@ TEST(ParaformerTest, DecodesAllTokensAtOnce) {
     const std::string text = "ab@@ cd"; // only `transcribeWithTimestamps` joins pieces at "@@"
     EXPECT_EQ(paraformer.manager().transcribe(sound(32)), text);
     EXPECT_EQ(paraformer.decoderInput, (Counts{.frames = 32, .tokens = 8}));
-    // Without this frame, there are 7.75 tokens. The end of the sound completes the last one.
+    // Each frame contains a quarter of a token, so there are 7.75 without this one. The end of the sound
+    // completes the last token.
     paraformer.nanFrame = 5;
     EXPECT_EQ(paraformer.manager().transcribe(sound(32)), text);
     EXPECT_EQ(paraformer.decoderInput, (Counts{.frames = 32, .tokens = 8}));
@@ -160,13 +162,14 @@ TEST(ParaformerTest, EstimatesTokenTimes) {
         std::vector<float> audio;
         std::vector<TimestampedSegment> expected;
     } cases[] = {
-        // The end counts as a fifth token, so each gets about a fifth of the 0.96 s. The last one is expected
-        // at 0.78 s, which leaves only 0.18 s for it.
+        // The end counts as a fifth token, so each gets about a fifth of the 0.96 s. Only 0.18 s are left for
+        // "d", which is expected at 0.78 s, but follows "c" without a gap.
         {{"a", "b", "c", "d"}, silence, {{0, 0.2, "a"}, {0.2, 0.4, "b"}, {0.4, 0.6, "c"}, {0.6, 0.78, "d"}}},
         // The first token gets the loud part, and the others follow it.
         {{"a", "b", "c", "d"},
          loudInTheMiddle,
          {{0.29, 0.6, "a"}, {0.6, 0.8, "b"}, {0.8, 0.96, "c"}, {0.96, 0.96, "d"}}},
+        // "@@" joins a piece to the next one.
         {{"▁a@@", "▁b@@", "c", "d@@"}, silence, {{0, 0.6, "abc"}, {0.6, 0.78, "d"}}},
         {{}, loudInTheMiddle, {}},
     };
@@ -182,7 +185,7 @@ TEST(ParaformerTest, EstimatesTokenTimes) {
     ScriptedParaformer paraformer{.tokens = {a, b, c, d}};
     const auto segments = paraformer.manager().transcribeWithTimestamps(sound(16));
     ASSERT_EQ(segments.size(), 3u);
-    EXPECT_EQ(segments[1].text, "bc");
+    EXPECT_EQ(segments[1].text, "bc") << "joined from \"b@@\" and \"▁c\"";
 }
 
 class ParaformerModelsTest : public HubTest {};

@@ -41,7 +41,8 @@ std::string failure(const std::function<void()>& operation) {
 } // namespace
 
 TEST(SpeechFrames, ScalesSoundTo16BitRange) {
-    constexpr int scale = 32'768, loudest = 50; // absurdly loud samples are clipped
+    // Invalid samples become 0. Others are clipped at 50, which is absurdly loud.
+    constexpr int scale = 32'768, loudest = 50;
     EXPECT_THAT(SpeechFrames::waveform(std::vector{0.5f, NAN, -1.0f, INFINITY, 1e30f}).toFloats(),
                 ElementsAre(scale / 2, 0, -scale, 0, loudest * scale));
 }

@@ -63,7 +63,8 @@ TEST(RnntDecoder, CarriesItsStateFromTokenToToken) {
         EXPECT_EQ(first.state.lastToken, 5);
         EXPECT_EQ(first.state.hidden[0], 4) << "the network has read the start, 7, 8 and 9, but not yet 5";
 
-        // Decoding continues after the last token. All answers are blanks now, which don't change the state.
+        // Decoding continues after the last token, 5. All answers are blanks now. So the network reads the 5,
+        // but the new state isn't kept.
         transducer.answers.clear();
         transducer.tokensFed.clear();
         transducer.framesRead.clear();

@@ -26,7 +26,8 @@ TEST(SequenceMatcher, FindsTheLongestOverlap) {
 }
 
 TEST(SequenceMatcher, FindsRunsNearTheBoundary) {
-    // Searches the end of the first list for runs that begin near the start of the second one.
+    // Searches the last `searched` elements of the first list for runs that begin in the first
+    // `possibleStarts` elements of the second list.
     const auto find = [](const List& previous, const List& current, int searched, int possibleStarts) {
         return findBoundedSubstringMatch(previous, current, searched, possibleStarts);
     };

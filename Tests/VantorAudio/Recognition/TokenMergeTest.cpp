@@ -48,7 +48,7 @@ TEST(TokenMerge, TakesCommonTokensOnce) {
     EXPECT_EQ(merged("A@1", ""), "A@1");
     EXPECT_EQ(merged("A@100", "B@101"), "A@100 B@101");
     EXPECT_EQ(merged("A@100 B@110 C@120", "B@111 C@121 D@130"), "A@100 B@110 C@120 D@130");
-    // Even if the right window has the last token up to 2 frames later, it is the same one.
+    // B is the same token in both windows, even if the right window has it up to 2 frames later.
     EXPECT_EQ(merged("A@100 B@150", "B@149 C@190"), "A@100 B@150 C@190");
     EXPECT_EQ(merged("A@100 B@150", "B@152 C@190"), "A@100 B@150 C@190");
     EXPECT_EQ(merged("A@100 B@150", "B@153 C@190"), "A@100 B@150 B@153 C@190");
@@ -64,10 +64,11 @@ TEST(TokenMerge, TakesAWordFromASingleWindow) {
 }
 
 TEST(TokenMerge, CutsInTheMiddleIfNothingIsCommon) {
-    // The overlap is from C (108) to the end of B (111). The left window is used up to its middle, 109.5, and
-    // the right one from there on. So both B and C are lost.
+    // The overlap is from C (108) to the end of B (111). The left window is used up to the overlap's
+    // middle, 109.5, and the right one from there on. So both B and C are lost.
     EXPECT_EQ(merged("A@100 B@110", "C@108"), "A@100");
-    // Here, the middle (111.5) is within the words "Bc" and "Ef", so each window is cut after its word.
+    // Here, the middle (111.5) is within the words "Bc" and "Ef", so the left window is used up to the end of
+    // "Bc", and the right one from the end of "Ef" on.
     EXPECT_EQ(merged("A@100 B@110 c@112 D@113", "E@109 f@112 G@118", capitalsStartWords()),
               "A@100 B@110 c@112 G@118");
 }
@@ -76,13 +77,15 @@ TEST(TokenMerge, CutsInTheMiddleIfNothingIsCommon) {
 const SeamWindows seam{.left = {.decodeStart = 0, .end = 130}, .right = {.decodeStart = 100, .end = 230}};
 
 TEST(TokenMerge, TakesTimesFromTheRightWindowExceptNearItsStart) {
+    // B is within the first 5 frames of the right window, which begins in frame 100.
     EXPECT_EQ(merged("A@90 B@101 C@110 D@120", "B@103 C@112 D@123 E@130", {}, seam),
               "A@90 B@101 C@112 D@123 E@130");
 }
 
 TEST(TokenMerge, TheWindowWithTheFartherEdgeDecidesAboutRepetitions) {
-    // A window may repeat a token if its edge is within a word. Here, only the right window has S twice. The
-    // windows also differ in X and Y, so that they aren't simply joined at their longest common part.
+    // If a window begins or ends within a word, it may repeat a token there. So the window whose edge is
+    // farther from the token decides. Here, only the right window has S twice. The windows also differ in X
+    // and Y, so that they aren't simply joined at their longest common part.
     EXPECT_EQ(
         merged("A@104 X@106 C@108 S@110 D@112 Y@114", "A@104 x@106 C@108 S@109 S@110 D@112 y@114", {}, seam),
         "A@104 X@106 C@108 S@110 D@112 y@114")
@@ -111,7 +114,8 @@ TEST(TokenMerge, TheTokenInLowerCaseRepresentsItsVariants) {
 
 TEST(TokenMerge, CollapsesWordsThatDifferOnlyInCase) {
     const TokenPieces vocabulary{{'T', "▁The"}, {'t', "▁the"}, {'.', "."}, {'e', "▁end"}};
-    // Up to 25 frames (2 s) apart, "the The" is one word, and the one in lower case is kept.
+    // At a seam, where two windows meet, both may have the same word. Up to 25 frames (2 s) apart, "the The"
+    // is one word, and the one in lower case is kept. Equal words stay: they were said twice.
     for (const auto& [heard, kept] : {std::pair("t@10 T@35", "t@10"),
                                       {"T@10 t@35", "t@35"},
                                       {"t@10 t@12", "t@10 t@12"},

@@ -25,6 +25,7 @@ const TokenPieces vocabulary{
     {noName, "<||>"}};
 
 constexpr std::size_t frameLength = 960; ///< in samples
+constexpr std::int64_t frameWidth = 560; ///< how many values the front end makes of these
 constexpr float level = 0.5f;            ///< of each sample of `sound`
 std::vector<float> sound(std::size_t frames) { return std::vector<float>(frames * frameLength, level); }
 
@@ -37,7 +38,7 @@ struct ScriptedSenseVoice {
 
     SenseVoiceManager manager() {
         using scripted::int32;
-        const scripted::Ports ports{{"speech", {{1, -1, 560}}},
+        const scripted::Ports ports{{"speech", {{1, -1, frameWidth}}},
                                     {"speech_lengths", {{1}, int32}},
                                     {"language", {{1}, int32}},
                                     {"textnorm", {{1}, int32}}};
@@ -46,25 +47,27 @@ struct ScriptedSenseVoice {
                 const Array features = input.at("speech");
                 givenFrames = std::int64_t(input.at("speech_lengths")[0]);
                 paddedFrames = features.shape()[1];
-                EXPECT_EQ((features[{0, givenFrames - 1, 559}]), level * 32'768) << "as 16-bit numbers";
+                EXPECT_EQ((features[{0, givenFrames - 1, frameWidth - 1}]), level * 32'768)
+                    << "as 16-bit numbers";
                 EXPECT_TRUE((paddedFrames == givenFrames || features[{0, givenFrames, 0}] == 0));
                 constexpr int defaultLanguage = 0, defaultTextForm = 15;
                 EXPECT_EQ(input.at("language")[0], defaultLanguage);
                 EXPECT_EQ(input.at("textnorm")[0], defaultTextForm);
-                const Array scores = scripted::scores(tokens, 40);
+                const Array scores = scripted::scores(tokens, /*width=*/40); // more than any token
                 if (isBroken) scores.fill(NAN);
                 return {{"ctc_logits", scores}};
             });
         platform::MLModelDescription description = scripted::description(ports);
         for (const std::int64_t frames : acceptedFrames)
             description.inputDescriptionsByName["speech"].multiArrayConstraint->enumeratedShapes.push_back(
-                {1, frames, 560});
+                {1, frames, frameWidth});
         return SenseVoiceManager(
             {scripted::model({{"waveform", {{1, -1}}}},
                              [](const scripted::Given& input) -> scripted::Answer {
                                  const Array sound = input.at("waveform");
-                                 const Array features({1, sound.count() / std::int64_t(frameLength), 560},
-                                                      scripted::float32);
+                                 const Array features(
+                                     {1, sound.count() / std::int64_t(frameLength), frameWidth},
+                                     scripted::float32);
                                  features.fill(sound[0]);
                                  return {{"features", features}};
                              }),
@@ -108,7 +111,7 @@ TEST(SenseVoiceTest, ReturnsTextAndTags) {
     EXPECT_EQ(moody.event()->tag, "BGM");
     const double scoreOfBgm = 1, scoreOfSpeech = 0;
     EXPECT_NEAR(moody.event()->probability, 1 / (1 + std::exp(scoreOfSpeech - scoreOfBgm)), 1e-6);
-    voice.tokens = {en, sad}; // frames are missing
+    voice.tokens = {en, sad}; // two frames, but the tags need four
     EXPECT_EQ(voice.manager().transcribeDetailed(sound(textFrames)).emotion(), std::nullopt);
     EXPECT_EQ(voice.manager().transcribe(std::vector<float>()), "");
     voice.isBroken = true;
@@ -144,7 +147,7 @@ TEST(SenseVoiceTest, ScoresTagsWithinTheirCategory) {
     EXPECT_THAT(candidates.emotion, ElementsAre(Candidate{happy, "HAPPY"}, Candidate{sad, "SAD"}));
     EXPECT_THAT(candidates.event, ElementsAre(Candidate{speech, "Speech"}, Candidate{bgm, "BGM"}));
 
-    const std::vector<Candidate> three{{2, "x"}, {0, "y"}, {1, "z"}}; // `scores` begin with that of "y"
+    const std::vector<Candidate> three{{2, "x"}, {0, "y"}, {1, "z"}}; // with the indices of their scores
     const float infinite = std::numeric_limits<float>::infinity();
     const auto score = [&](const std::vector<float>& scores) {
         return SenseVoiceTagScoring::score(scores, three);

@@ -66,7 +66,7 @@ TEST(LiveTranscript, OnlyAddsPunctuationToACorrectedWord) {
 
 TEST(LiveTranscript, AppliesTheVocabularysSpelling) {
     const std::vector cuda{replacement("cuda", "CUDA")};
-    // Only the last "cuda" is replaced. With a comma, it's another word.
+    // A replacement is made only in the last place with its word. "cuda," with a comma is another word.
     EXPECT_EQ(renderingReplacements("cuda or cuda daily", cuda), "cuda or CUDA daily");
     EXPECT_EQ(renderingReplacements("cuda or cuda,  daily", cuda), "CUDA or cuda, daily");
     EXPECT_EQ(renderingReplacements("new jork city", std::vector{replacement("new jork", "New York")}),
@@ -76,7 +76,8 @@ TEST(LiveTranscript, AppliesTheVocabularysSpelling) {
 
 TEST(LiveTranscript, FindsTheLastWordAsItIsShown) {
     const std::vector corrected{replacement("World", "Wörld")};
-    EXPECT_EQ(renderedLastWord("hello world.", "hello Wörld.", corrected), "Wörld");
+    EXPECT_EQ(renderedLastWord("hello world.", "hello Wörld.", corrected), "Wörld")
+        << "the full stop doesn't belong to the replacement";
     EXPECT_EQ(renderedLastWord("hello world.", "hello world.", /*replacements=*/{}), "world.");
     EXPECT_EQ(renderedLastWord(" ", "", /*replacements=*/{}), std::nullopt);
 }

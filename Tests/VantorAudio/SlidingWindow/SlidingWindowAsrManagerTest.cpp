@@ -97,8 +97,9 @@ TEST(SlidingWindowAsrManager, TranscribesLongRecordingsLive) {
 }
 
 TEST(SlidingWindowAsrManager, CutsTheStreamIntoWindows) {
-    // A window has 11 s of new sound, and 2 s of context before and after it. Without enough sound for the
-    // later context, it has none. If the last window has less new sound, it gets more earlier sound instead.
+    // A window has 11 s of new sound, and 2 s of context before and after it. If there are less than 2 s
+    // after it, the window ends with its new sound. If the last window has less new sound, it begins earlier,
+    // to last 13 s if possible.
     struct Case {
         double seconds;
         std::vector<std::pair<double, double>> windows;
@@ -127,9 +128,9 @@ TEST(SlidingWindowAsrManager, ContinuesAfterAFailure) {
     std::atomic<int> windows = 0;
     networks.onWindow = [&] {
         ++windows;
-        if (windows == 1) networks.transducer.answers = {{yes, 4}};
+        if (windows == 1) networks.transducer.answers = {{yes, /*duration=*/4}};
         if (windows == 2) throw std::runtime_error("broken");
-        if (windows == 3) networks.transducer.answers = {{no, 4}};
+        if (windows == 3) networks.transducer.answers = {{no, /*duration=*/4}};
     };
     SlidingWindowAsrManager recognizer({});
     recognizer.loadModels(networks.models());
@@ -142,7 +143,7 @@ TEST(SlidingWindowAsrManager, ContinuesAfterAFailure) {
     EXPECT_EQ(recognizer.finish(), "yes no");
     EXPECT_EQ(updates.pendingCount(), std::size_t(windows - 1)); // none for the failed window
     EXPECT_NE(tokens.next(), std::nullopt);
-    EXPECT_THROW(tokens.next(), std::runtime_error);
+    EXPECT_THROW(tokens.next(), std::runtime_error) << "these updates end with the first failure";
 }
 
 TEST(SlidingWindowAsrManager, FailsIfEveryWindowFails) {
@@ -152,7 +153,7 @@ TEST(SlidingWindowAsrManager, FailsIfEveryWindowFails) {
     const std::vector<float> sound(20 * 16000);
     recognizer.startStreaming(AudioSource::microphone);
     stream(recognizer, sound);
-    EXPECT_EQ(recognizer.finish(), ""); // the windows of an earlier stream don't count
+    EXPECT_EQ(recognizer.finish(), ""); // this success doesn't count for the next stream
     networks.onWindow = [] { throw std::runtime_error("broken"); };
     recognizer.startStreaming(AudioSource::microphone);
     stream(recognizer, sound);
@@ -167,7 +168,7 @@ TEST(SlidingWindowAsrManager, FailsIfEveryWindowFails) {
 
 TEST(SlidingWindowAsrManager, TranscribesOneStreamAfterAnother) {
     ScriptedNetworks networks;
-    networks.onWindow = [&] { networks.transducer.answers = {{yes, 4}}; };
+    networks.onWindow = [&] { networks.transducer.answers = {{yes, /*duration=*/4}}; };
     SlidingWindowAsrManager recognizer({});
     const std::vector<float> sound(5 * 16000);
     EXPECT_THROW(recognizer.startStreaming(AudioSource::microphone), ASRError);
@@ -179,7 +180,7 @@ TEST(SlidingWindowAsrManager, TranscribesOneStreamAfterAnother) {
         recognizer.reset();
         EXPECT_EQ(recognizer.volatileTranscript(), "");
     }
-    // A new stream replaces the running one, and continues with its sound.
+    // A new stream replaces the running one, and continues with the old stream's sound.
     recognizer.startStreaming(AudioSource::microphone);
     stream(recognizer, sound);
     recognizer.startStreaming(AudioSource::system);
@@ -253,9 +254,9 @@ TEST(SlidingWindowAsrManager, TokenTimesNeverDecrease) {
         constexpr int secondWindowStart = 9 * 16000 / 1280;
         const int framesBefore = ++windows == 1 ? 147 : 141 - secondWindowStart;
         auto& answers = networks.transducer.answers;
-        answers.assign(std::size_t(framesBefore), {blank, 1});
-        answers.push_back({yes, 4});
-        if (windows == 2) answers.push_back({no, 0});
+        answers.assign(std::size_t(framesBefore), {blank, /*duration=*/1});
+        answers.push_back({yes, /*duration=*/4});
+        if (windows == 2) answers.push_back({no, /*duration=*/0});
     };
     SlidingWindowAsrManager recognizer({});
     recognizer.loadModels(networks.models());
@@ -274,7 +275,7 @@ TEST(SlidingWindowAsrManager, KeepsItsModelsThroughAStream) {
     std::atomic<int> windows = 0;
     networks.onWindow = [&] {
         const bool isFirstOfStream = ++windows % 2 == 1; // each stream has two
-        networks.transducer.answers = {{isFirstOfStream ? yes : no, 4}};
+        networks.transducer.answers = {{isFirstOfStream ? yes : no, /*duration=*/4}};
     };
     SlidingWindowAsrManager recognizer({});
     recognizer.loadModels(networks.models());
@@ -345,7 +346,7 @@ TEST(SlidingWindowTokenCursor, RejectsInvalidRevisions) {
     const auto advance = [&](const std::vector<TokenTiming>& tokens, const Revision& revision) {
         return cursor.advance(tokens, revision, /*isConfirmed=*/false).revision.ordinal;
     };
-    // `window` is all sound of a window, and `center` the new sound in it.
+    // `window` is all sound of a window, and `center` the new sound between its contexts, both in samples.
     const Revision first{.stableTokenCount = 1, .window = {0, 200}, .center = {0, 100}};
     EXPECT_EQ(advance({token(0), token(1)}, first), 1);
     const Revision next{.previousTokenCount = 2,

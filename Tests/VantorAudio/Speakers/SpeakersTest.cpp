@@ -42,7 +42,7 @@ SpeakerManager manager() {
             /*minEmbeddingUpdateDuration=*/2};
 }
 
-/// Returns an embedding from this time, which is also the segment's id.
+/// Returns the embedding of a segment of speech. The segment's time serves as its id, too.
 RawEmbedding embeddingFrom(int time) { return {std::to_string(time), {1, 0}, {double(time)}}; }
 
 /// Returns embeddings from consecutive times.
@@ -58,13 +58,14 @@ TEST(Speaker, LearnsFromSpeechButNotFromSilence) {
     const auto hear = [&](float seconds, const std::vector<float>& embedding, const char* segmentId) {
         speaker.updateMainEmbedding(seconds, embedding, segmentId, /*alpha=*/0.5f);
     };
-    hear(3, arrow(45, 0.07), "quiet");
+    hear(3, arrow(45, /*length=*/0.07), "quiet"); // such a short embedding means silence
     EXPECT_EQ(speaker.updateCount, 1);
     EXPECT_EQ(speaker.duration, 0);
     hear(3, arrow(60, 4), "a");
     hear(1, arrow(120, 4), "b");
     hear(1, {INFINITY, 0}, "broken");
-    EXPECT_THAT(speaker.currentEmbedding, pointsTo(90)) << "halfway from the mean, 60 degrees, to the newest";
+    EXPECT_THAT(speaker.currentEmbedding, pointsTo(90))
+        << "halfway from 60, the mean of 0, 60 and 120, to the newest";
     EXPECT_EQ(speaker.duration, 3 + 1);
     EXPECT_EQ(speaker.updateCount, 3);
 
@@ -82,19 +83,19 @@ TEST(Speaker, KeepsTheNewestEmbeddings) {
 
 TEST(Speaker, AMergeKeepsTheNewestEmbeddings) {
     const auto merge = [](int embeddingsOfEach) {
-        Speaker speaker("1", {}, {1, 0}), other("2", "Anna", {1, 0}, 5);
+        Speaker speaker("1", {}, {1, 0}), other("2", "Anna", {1, 0}, /*duration=*/5);
         speaker.rawEmbeddings = embeddingsFrom(0, embeddingsOfEach);
         other.rawEmbeddings = embeddingsFrom(100, embeddingsOfEach);
         speaker.mergeWith(other, other.name);
         EXPECT_EQ(speaker.name, "Anna");
-        EXPECT_EQ(speaker.updateCount, 2);
+        EXPECT_EQ(speaker.updateCount, 1 + 1);
         return speaker.rawEmbeddings;
     };
     const auto all = merge(20);
     EXPECT_EQ(all.size(), 20 + 20u);
     EXPECT_EQ(all.front(), embeddingFrom(0));
     EXPECT_EQ(all.back(), embeddingFrom(119));
-    // There is room for 50. So the oldest ten, 0 to 9, are dropped. Then the newest one comes first.
+    // There is room for 50. To drop the oldest ten, 0 to 9, the list is sorted, newest first.
     const auto newest = merge(30);
     EXPECT_EQ(newest.size(), 50u);
     EXPECT_EQ(newest.front(), embeddingFrom(129));
@@ -125,7 +126,7 @@ TEST(Speaker, SurvivesAJsonRoundTrip) {
     EXPECT_THROW(Speaker::fromJson(json), platform::JsonError);
 }
 
-/// This summary of a speaker, for other parts of a program, has a number as its id.
+/// A SendableSpeaker is a summary of a speaker, for other parts of a program. Its id is a number.
 TEST(SendableSpeaker, DerivesItsNumberFromTheId) {
     const auto number = [](const char* id) { return SendableSpeaker::of(Speaker(id, "", {})).id; };
     EXPECT_EQ(number("+7"), 7);
@@ -146,7 +147,7 @@ TEST(SpeakerUtilities, ComparesEmbeddings) {
     for (const auto& [a, b, distance] : cases) EXPECT_FLOAT_EQ(cosineDistance(a, b), distance);
 }
 
-TEST(SpeakerUtilities, ShortSpeechMustBeMoreSimilar) {
+TEST(SpeakerUtilities, DistanceAndDurationDecideWhoseSpeechItIs) {
     const struct {
         float distance, seconds;
         bool shouldAssign, shouldUpdate; // belongs to the speaker, and changes their embedding
@@ -255,11 +256,12 @@ TEST(SpeakerManager, NewSpeakersGetNewNumbers) {
     for (std::size_t i = 0; i < 3; ++i) hear(i);
     speakers.initializeKnownSpeakers({Speaker("guest", "Anna", person(3))}, SpeakerInitializationMode::skip,
                                      /*preserveIfPermanent=*/true);
-    EXPECT_EQ(hear(4), "4");
+    EXPECT_EQ(hear(/*number=*/4), "4") << "the ids 1 to 3 are taken";
     EXPECT_THAT(speakers.speakerIds(), ElementsAre("1", "2", "3", "4", "guest"));
     speakers.upsertSpeaker(Speaker("9223372036854775807", {}, person(5))); // no number comes after this one
     EXPECT_EQ(hear(6), "5");
 
+    // Removing a speaker and loading another one must not lower the next number.
     speakers.removeSpeaker("5");
     speakers.initializeKnownSpeakers({Speaker("2", "Ben", person(1))}, SpeakerInitializationMode::overwrite,
                                      /*preserveIfPermanent=*/true);
@@ -276,7 +278,7 @@ TEST(SpeakerManager, IgnoresSpeakersWithUnusableEmbeddings) {
     EXPECT_THAT(speakers.speakerIds(), IsEmpty());
     speakers.upsertSpeaker(notANumber);
     EXPECT_THAT(speakers.speakerIds(), IsEmpty());
-    EXPECT_EQ(speakers.assignSpeaker(person(0), 2)->id(), "1") << "their numbers don't count either";
+    EXPECT_EQ(speakers.assignSpeaker(person(0), 2)->id(), "1") << "the ids 8 and 9 were ignored, too";
 }
 
 TEST(SpeakerManager, RecognisesANamedSpeakerAgain) {
@@ -319,7 +321,7 @@ TEST(SpeakerManager, ReplacesPermanentSpeakersOnlyOnRequest) {
     const struct {
         Mode mode;
         bool preserveIfPermanent;
-        const char *nameOf5, *nameOf7; // after new speakers with these ids were added
+        const char *nameOf5, *nameOf7; // after new speakers with the ids of Anna (5) and Ben (7) were added
     } cases[] = {{Mode::skip, false, "Anna", "Ben"},
                  {Mode::merge, true, "Anna", "new"},
                  {Mode::merge, false, "new", "new"},
@@ -337,7 +339,7 @@ TEST(SpeakerManager, ReplacesPermanentSpeakersOnlyOnRequest) {
 TEST(SpeakerManager, MergesOtherSpeakersIntoPermanentOnes) {
     SpeakerManager speakers = annaAndBen();
     EXPECT_THAT(speakers.findMergeablePairs(), ElementsAre(SpeakerManager::MergeablePair{"7", "5"}));
-    speakers.mergeSpeaker(/*source=*/"5", /*destination=*/"7"); // is refused, because Anna is permanent
+    speakers.mergeSpeaker(/*source=*/"5", /*destination=*/"7"); // is refused, because Anna (5) is permanent
     speakers.mergeSpeaker("7", "7");
     EXPECT_EQ(speakers.speakerCount(), 2u);
     speakers.mergeSpeaker("7", "5", "Anna Maria");

@@ -51,8 +51,9 @@ NemotronTranscribeLiteModels scriptedModels(WindowLengths& lengths) {
         lengths.ctcHead.push_back(length);
         const MLMultiArray tokens({1, 1200}, platform::MLMultiArrayDataType::int32);
         tokens.fill(config::blankId);
-        for (int frame = 0; frame < length; ++frame) // each has two tokens
-            if (states[{0, 0, frame}] == loud) tokens.set({0, 2 * frame + 1}, 0);
+        constexpr int loudWord = 0;                  // the only one in the vocabulary
+        for (int frame = 0; frame < length; ++frame) // each has two tokens; the second one is the word
+            if (states[{0, 0, frame}] == loud) tokens.set({0, 2 * frame + 1}, loudWord);
         return scripted::features({{"token_id", tokens}});
     };
     const AudioMelSpectrogram mel;
@@ -86,12 +87,12 @@ TEST(TranscribeLite, TranscribesLongRecordingsWithoutSeams) {
     NemotronTranscribeLiteManager transcriber(scriptedModels(lengths));
     // A window has 500 frames (40 s), and also gets up to 50 frames of the sound before and after it.
     constexpr int window = 500, context = 50;
-    constexpr std::size_t begunFrame = 160;
-    transcriber.transcribe(std::vector<float>(window * frameSamples + begunFrame));
-    EXPECT_THAT(lengths.encoder, ElementsAre(window + 1, context + 1));
+    constexpr std::size_t moreSamples = 160; // begin another frame
+    transcriber.transcribe(std::vector<float>(window * frameSamples + moreSamples));
+    EXPECT_THAT(lengths.encoder, ElementsAre(window + 1, context + 1)); // both end with the other frame
     EXPECT_THAT(lengths.ctcHead, ElementsAre(window + 1, context + 1));
 
-    std::vector<float> sound((window + 125) * frameSamples + begunFrame);
+    std::vector<float> sound((window + 125) * frameSamples + moreSamples);
     const double tones[]{10.4, 39.92, 44}; // the second one is in both windows
     for (const double start : tones) addTone(sound, start);
     lengths = {};
@@ -101,7 +102,8 @@ TEST(TranscribeLite, TranscribesLongRecordingsWithoutSeams) {
     ASSERT_GE(result.words.size(), std::size(tones) * toneFrames) << "a word for each frame of a tone";
     for (const auto& word : result.words) {
         EXPECT_EQ(word.text, "loud");
-        // A tone may also be heard in the frames next to it. A word begins in the second half of its frame.
+        // A tone may also be heard in the frames next to it. A word begins in the middle of its frame, so up
+        // to 1.5 frames after the tone.
         const auto isNear = [&](double toneStart) {
             constexpr double frame = 0.08;
             return word.start > toneStart - frame && word.start < toneStart + (toneFrames + 1.5) * frame;
@@ -138,18 +140,19 @@ TEST(TranscribeLite, AssignsSpeakersToWords) {
     constexpr int speakerCount = 8;
     // Speaker 3 talks from 0 to 4 s, and speaker 5 from 4.8 to 8 s. At the start, speaker 1 is louder.
     const auto speakersWith = [&](int framesOfSpeaker1) {
-        constexpr int frameCount = 800; // 10 ms each
+        constexpr int frameCount = 800, encoderFrames = 200; // 8 s and 16 s, in frames of 10 and 80 ms
         std::vector<float> probabilities(frameCount * speakerCount);
         for (int frame = 0; frame < frameCount; ++frame) {
-            float* const speaker = &probabilities[std::size_t(frame * speakerCount)];
-            if (frame < 400) speaker[3] = 0.8f;
-            if (frame >= 480) speaker[5] = 0.8f;
-            if (frame < framesOfSpeaker1) speaker[1] = 1;
+            float* const probabilityOf = &probabilities[std::size_t(frame * speakerCount)];
+            if (frame < 400) probabilityOf[3] = 0.8f;
+            if (frame >= 480) probabilityOf[5] = 0.8f;
+            if (frame < framesOfSpeaker1) probabilityOf[1] = 1;
         }
         // Nobody talks at 4.2 and 4.6 s, so the nearest speaker counts. After 8 s, it's the last one.
         const std::vector<NemotronTranscribeLiteWord> words{{"a", 0}, {"b", 4.2}, {"c", 4.6}, {"d", 20}};
-        return speakers(words, probabilities, frameCount, /*encoderFrames=*/200, speakerCount);
+        return speakers(words, probabilities, frameCount, encoderFrames, speakerCount);
     };
+    // Speech is measured in encoder frames of 80 ms, so the next shorter duration than 2 s is 1.92 s.
     EXPECT_THAT(speakersWith(200), ElementsAre(1, 3, 5, 5));
     EXPECT_THAT(speakersWith(192), ElementsAre(3, 3, 5, 5)) << "speakers of less than 2 s don't count";
     const std::vector<NemotronTranscribeLiteWord> words{{"a", 1}};

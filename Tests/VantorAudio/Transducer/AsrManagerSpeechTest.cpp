@@ -86,7 +86,7 @@ TEST(AsrManager, TranscribesLongRecordings) {
         const ASRResult result = recognizer().transcribe(folder / "speech" / name, state);
         EXPECT_EQ(result.text, trainedSpeech::spoken(name));
         EXPECT_EQ(oneByOne.transcribeDiskBacked(folder / "speech" / name).tokenTimings, result.tokenTimings);
-        EXPECT_EQ(state.lastToken, std::nullopt) << "used for a long recording";
+        EXPECT_EQ(state.lastToken, std::nullopt) << "long recordings don't use the state";
     }
     // A file may also be shorter than a window.
     EXPECT_EQ(recognizer().transcribeDiskBacked(folder / "speech/pl-four.wav").text,
@@ -109,7 +109,8 @@ TEST(AsrManager, TranscribesRecordingsOfUnknownLength) {
 
 TEST(AsrManager, CutsLongRecordingsAtPauses) {
     const AsrModels models = europeanModels();
-    // If there are encoders to choose from, each window ends in its last pause, so that a fast one may do.
+    // If there are encoders for several lengths, each window ends in its last pause. This way, it may be
+    // short enough for a faster encoder.
     AsrModels withChoice = models;
     withChoice.encoderLadder = {{.seconds = 15, .melFrames = 1501, .model = *models.encoder}};
     const AsrManager standard({}, models), endingInPauses({}, withChoice),

@@ -13,8 +13,8 @@ using namespace vantor;
 using testing::ElementsAre;
 using Array = platform::MLMultiArray;
 
-/// Has networks that only count: the preprocessor returns mel frames, and the encoder a frame for every 8 of
-/// them.
+/// Has networks that don't listen, but return frames for the length of the sound: the preprocessor mel
+/// frames, and the encoder a frame for every 8 of them.
 class AsrManagerTest : public testing::Test {
 protected:
     static constexpr int unknown = 0, yes = 5, no = 6, fullStop = 7;
@@ -22,7 +22,7 @@ protected:
     static constexpr int minSamples = 4800, maxSamples = 15 * 16000; ///< 0.3 and 15 s
     /// Like the real preprocessor, returns a mel frame for every 160 samples, and one more.
     static constexpr int melFramesOf(int samples) { return samples / 160 + 1; }
-    static constexpr int maxMelFrames = 1501;
+    static constexpr int maxMelFrames = 1501, maxFrames = (maxMelFrames + 7) / 8;
 
     ScriptedTransducer networks;
     /// What the networks got when all of them ran once.
@@ -57,7 +57,7 @@ protected:
             [this](const platform::MLFeatureProvider& input, const auto*, const auto&) {
                 passes.back().melLength = int((*input.multiArray("mel_length"))[0]);
                 passes.back().melFrames = int(input.multiArray("mel")->shape()[2]);
-                return scripted::features({{"encoder", ScriptedTransducer::frames(188)},
+                return scripted::features({{"encoder", ScriptedTransducer::frames(maxFrames)},
                                            {"encoder_length", number((passes.back().melLength + 7) / 8)}});
             }};
     }
@@ -86,14 +86,14 @@ TEST_F(AsrManagerTest, RetriesIfSpeechDecodesToNothing) {
     const AsrManager recognizer({}, models(AsrModelVersion::v3));
     std::string log;
     const platform::LogCapture capture([&](const auto& entry) { log += entry.message + "\n"; });
-    hearOnlyInPass(4, {{yes, 4, 0.6f}, {no, 4, 0.8f}});
-    TdtDecoderState state(2);
+    hearOnlyInPass(4, {{yes, /*duration=*/4, 0.6f}, {no, 4, 0.8f}}); // in the third retry
+    TdtDecoderState state(/*decoderLayers=*/2);
     constexpr int samples = 3 * 16000;
     EXPECT_EQ(recognizer.transcribe(noise(samples), state).text, "yes no");
 
-    // The first retry makes the encoder take the padding for sound, and the second one also the preprocessor.
-    // The third one silences the last 200 ms. All lengths are in whole frames.
-    constexpr int length = 38 * frameSamples, trimmed = 35 * frameSamples;
+    // In the first retry, the encoder takes the padding for sound (`melLength`), and in the second one, the
+    // preprocessor does so, too (`audioLength`). The third one silences the last 200 ms.
+    constexpr int length = 38 * frameSamples, trimmed = 35 * frameSamples; // 3 s, rounded up, and 2.8 s
     EXPECT_THAT(
         passes,
         ElementsAre(Pass{.audioLength = length, .melLength = melFramesOf(length), .loudSamples = samples},
@@ -103,14 +103,14 @@ TEST_F(AsrManagerTest, RetriesIfSpeechDecodesToNothing) {
     EXPECT_THAT(log,
                 testing::HasSubstr("Empty decode of 3.0 s of speech recovered with the trimmedTail length "
                                    "policy: 2 tokens"));
-    EXPECT_EQ(state.lastToken, no);
+    EXPECT_EQ(state.lastToken, no) << "the word \"no\"";
     EXPECT_EQ(state.hiddenState[0], 3) << "should count only the last pass: a blank and both tokens";
 }
 
 TEST_F(AsrManagerTest, IgnoresASingleTokenFromARetry) {
     const AsrManager recognizer({}, models(AsrModelVersion::v3));
-    hearOnlyInPass(4, {{yes, 4, /*probability=*/0.99f}});
-    TdtDecoderState state(2);
+    hearOnlyInPass(4, {{yes, 4, /*probability=*/0.99f}}); // in the third retry
+    TdtDecoderState state(/*decoderLayers=*/2);
     const ASRResult nothing = recognizer.transcribe(noise(48000), state);
     EXPECT_EQ(nothing.text, "");
     EXPECT_EQ(nothing.confidence, 0.1f) << "the lowest possible one";
@@ -123,7 +123,7 @@ TEST_F(AsrManagerTest, FailsIfARetryFails) {
     onPass = [&] {
         if (passes.size() == 2) throw std::runtime_error("broken");
     };
-    TdtDecoderState state(2);
+    TdtDecoderState state(/*decoderLayers=*/2);
     EXPECT_THROW(recognizer.transcribe(noise(48000), state), std::runtime_error);
 }
 
@@ -135,7 +135,7 @@ TEST_F(AsrManagerTest, OnlyTheEuropeanModelRetriesAndOnlyForLongLoudSound) {
                                                 {longEnough, loud, AsrModelVersion::v2},
                                                 {longEnough, loud, AsrModelVersion::tdtJa}}) {
         passes.clear();
-        TdtDecoderState state(2);
+        TdtDecoderState state(/*decoderLayers=*/2);
         AsrManager({}, models(version)).transcribe(noise(std::size_t(count), level), state);
         EXPECT_EQ(passes.size(), 1u);
     }
@@ -143,12 +143,12 @@ TEST_F(AsrManagerTest, OnlyTheEuropeanModelRetriesAndOnlyForLongLoudSound) {
 
 TEST_F(AsrManagerTest, DeclaresTheLengthOfTheSound) {
     const AsrManager recognizer({}, models(AsrModelVersion::v2));
-    // The length is rounded up to whole frames, unless that would be more than 15 s.
+    // The length is rounded up to whole frames, unless that would be more than 15 s, which are 187.5 frames.
     for (const auto& [count, declared] : {std::pair(minSamples, 4 * frameSamples),
                                           {187 * frameSamples, 187 * frameSamples},
                                           {maxSamples - 1, maxSamples - 1},
                                           {maxSamples, maxSamples}}) {
-        TdtDecoderState state(2);
+        TdtDecoderState state(/*decoderLayers=*/2);
         EXPECT_EQ(recognizer.transcribe(noise(std::size_t(count)), state).duration, count / 16000.0);
         EXPECT_EQ(passes.back().audioLength, declared);
         EXPECT_EQ(passes.back().loudSamples, count);
@@ -157,7 +157,7 @@ TEST_F(AsrManagerTest, DeclaresTheLengthOfTheSound) {
 
 TEST_F(AsrManagerTest, RejectsSoundThatIsTooShort) {
     const std::vector<float> tooShort = noise(minSamples - 1);
-    TdtDecoderState state(2);
+    TdtDecoderState state(/*decoderLayers=*/2);
     try {
         AsrManager({}, models(AsrModelVersion::v2)).transcribe(tooShort, state);
         FAIL();
@@ -183,7 +183,7 @@ TEST_F(AsrManagerTest, ThirdRetrySilencesTheLast200MillisecondsButLeaves2Seconds
             if (isThirdRetry) networks.answers = {{yes, 4}, {no, 4}};
         };
         const std::vector<float> samples = noise(std::size_t(count));
-        TdtDecoderState state(2);
+        TdtDecoderState state(/*decoderLayers=*/2);
         recognizer.executeMLInferenceWithTimings({.samples = samples}, state);
         ASSERT_EQ(passes.size(), 4u);
         const int keptFrames = kept / frameSamples; // only whole ones
@@ -195,16 +195,19 @@ TEST_F(AsrManagerTest, ThirdRetrySilencesTheLast200MillisecondsButLeaves2Seconds
 
 TEST_F(AsrManagerTest, TakesTheShortestEncoderThatFits) {
     AsrModels set = models(AsrModelVersion::v3);
+    // The "ladder" has encoders for shorter sound than the usual 15 s.
     for (const int melFrames : {201, 501, 1001})
         set.encoderLadder.push_back(
             {.seconds = melFrames / 100.0, .melFrames = melFrames, .model = encoder(melFrames)});
     const AsrManager recognizer({}, set);
     EXPECT_THAT(recognizer.encoderLadderSeconds(), testing::ElementsAre(2.01, 5.01, 10.01));
-    // Each frame of sound has 8 mel frames, and the last one has one more. So 25 frames just fit into 201.
+    // Each frame of sound has 8 mel frames, and the last one has one more. So 25 frames just fit into 201,
+    // and 157 are too long for all but the usual encoder.
     for (const auto& [soundFrames, melFrames] : {std::pair(25, 201), {31, 501}, {157, maxMelFrames}}) {
-        TdtDecoderState state(2);
+        TdtDecoderState state(/*decoderLayers=*/2);
         const int samples = soundFrames * frameSamples;
-        recognizer.transcribe(noise(std::size_t(samples), /*level=*/0.001f), state); // too quiet for retries
+        // The result is empty. But such quiet sound isn't transcribed again.
+        recognizer.transcribe(noise(std::size_t(samples), /*level=*/0.001f), state);
         EXPECT_EQ(passes.back().melLength, melFramesOf(samples));
         EXPECT_EQ(passes.back().melFrames, melFrames);
     }
@@ -213,7 +216,7 @@ TEST_F(AsrManagerTest, TakesTheShortestEncoderThatFits) {
 TEST_F(AsrManagerTest, RejectsAnEncoderWithUnknownInputs) {
     AsrModels set = models(AsrModelVersion::v2);
     set.encoder = platform::MLModel(scripted::description({{"speaker", {{1}}}}), {});
-    TdtDecoderState state(2);
+    TdtDecoderState state(/*decoderLayers=*/2);
     try {
         AsrManager({}, set).transcribe(noise(5000), state);
         FAIL();
@@ -229,14 +232,15 @@ TEST_F(AsrManagerTest, PreprocessorMayIncludeTheEncoder) {
     networks.width = 512;
     AsrModels set = models(AsrModelVersion::tdtCtc110m);
     set.encoder.reset();
-    set.preprocessor = {{}, [](const auto&, const auto*, const auto&) {
-                            return scripted::features({{"encoder", ScriptedTransducer::frames(188, 512)},
-                                                       {"encoder_length", number(4)}});
-                        }};
+    set.preprocessor = {
+        {}, [](const auto&, const auto*, const auto&) {
+            return scripted::features(
+                {{"encoder", ScriptedTransducer::frames(maxFrames, 512)}, {"encoder_length", number(4)}});
+        }};
     const AsrManager recognizer({}, set);
     EXPECT_TRUE(recognizer.isAvailable());
     TdtDecoderState state(recognizer.decoderLayerCount());
-    networks.answers = {{yes, 1}, {unknown, 1}, {fullStop, 1}};
+    networks.answers = {{yes, /*duration=*/1}, {unknown, 1}, {fullStop, 1}};
     const ASRResult result = recognizer.transcribe(noise(5000), state);
     EXPECT_EQ(result.text, "yes.");
     EXPECT_EQ(result.tokenTimings->size(), 2u);
@@ -280,7 +284,7 @@ TEST_F(AsrManagerTest, ProgressStreamEndsWithTheFailure) {
     const AsrManager recognizer({}, models(AsrModelVersion::v2));
     auto progress = recognizer.transcriptionProgressStream();
     onPass = [] { throw std::runtime_error("broken"); };
-    TdtDecoderState state(2);
+    TdtDecoderState state(/*decoderLayers=*/2);
     EXPECT_ANY_THROW(recognizer.transcribe(longRecording, state));
     EXPECT_EQ(progress.next(), 0);
     EXPECT_ANY_THROW(while (progress.next()){});

@@ -88,7 +88,7 @@ TEST_F(AsrModelsTest, LoadsALocalFolderOfAnyName) {
     EXPECT_THAT(failure(load), testing::StartsWith("ASR model 'parakeet_vocab.json' not found at: "));
     files::copy(original(), local);
     EXPECT_FALSE(load().ctcHead);
-    EXPECT_TRUE(load().encoderLadder.empty());
+    EXPECT_TRUE(load().encoderLadder.empty()) << "there are no encoders for shorter sound";
     files::createFolder(local / "CtcHead.mlmodelc"); // optional, but must not be empty
     EXPECT_THROW(load(), platform::MLModelError);
 }
@@ -133,7 +133,8 @@ TEST_F(AsrModelsTest, LoadsEncodersForShorterSound) {
     install();
     std::string program = files::read(folder / "Encoder.mlmodelc/model.mil");
     program.resize(program.rfind('}')); // more functions follow
-    // Such an encoder is a function whose name tells its length. The last two functions are something else.
+    // Together, these encoders are called a ladder. Each is a function whose name tells its length. The last
+    // two functions are something else.
     for (const auto& [name, frames] :
          std::vector<std::pair<std::string, std::string>>{{"enc_10000ms", "1001"},
                                                           {"enc_15000ms", "1501"},
@@ -165,13 +166,13 @@ TEST_F(AsrModelsTest, FusedModelLoadsItsCtcHeadFromAnotherRepository) {
     EXPECT_FALSE(AsrModels::load(options, fused).ctcHead) << "the other repository doesn't exist yet";
     EXPECT_TRUE(logged("CTC head model not available: "));
 
-    // Only the head is downloaded from it.
+    // Now the other repository exists, and only the head is downloaded from there.
     std::map<std::string, std::string> ctcModels = networkWith({{"x", {1}}}, "CtcHead.mlmodelc");
     ctcModels.merge(networkWith({{"x", {1}}}, "AudioEncoder.mlmodelc"));
     server.add("VantorInference/parakeet-ctc-110m-coreml", ctcModels);
     const AsrModels loaded = AsrModels::load(options, fused);
     EXPECT_TRUE(loaded.ctcHead);
-    EXPECT_FALSE(loaded.encoder);
+    EXPECT_FALSE(loaded.encoder) << "the preprocessor includes it";
     EXPECT_TRUE(files::exists(root / "parakeet-ctc-110m-coreml/CtcHead.mlmodelc"));
     EXPECT_FALSE(files::exists(root / "parakeet-ctc-110m-coreml/AudioEncoder.mlmodelc"));
 
@@ -214,5 +215,6 @@ TEST(AsrModels, UseOnlyTheCpuOnBuildServers) {
     // There, this variable is always set, even if only to an empty text.
     const test::ScopedEnvironment buildServer("CI", "");
     EXPECT_EQ(AsrModels::optimizedConfiguration().computeUnits, platform::MLComputeUnits::cpuOnly);
-    EXPECT_EQ(AsrModels::defaultConfiguration().computeUnits, platform::MLComputeUnits::cpuAndNeuralEngine);
+    EXPECT_EQ(AsrModels::defaultConfiguration().computeUnits, platform::MLComputeUnits::cpuAndNeuralEngine)
+        << "this configuration ignores the variable";
 }

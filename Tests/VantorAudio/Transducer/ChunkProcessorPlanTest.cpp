@@ -18,8 +18,8 @@ struct Stretch {
 };
 constexpr float loud = 0.1f, silent = 0;
 
-/// Returns the frames of each window into which the recording is cut, such as "0-187, 162-349 (from 160)".
-/// The second one also gets two earlier frames. "last" means that the recording ends in the window.
+/// Returns the frames of each window into which the recording is cut, such as "0-187, 162-349 (from 160)":
+/// the second window also gets the two frames before it. "last" means that the recording ends in the window.
 std::string windowsOf(const std::vector<Stretch>& recording, AsrModelVersion version,
                       bool hasShortEncoders = false, int warmupFrames = 0) {
     std::vector<float> samples;
@@ -48,12 +48,13 @@ TEST(ChunkProcessorPlan, WindowsOverlap) {
 }
 
 TEST(ChunkProcessorPlan, WindowsStartInPauses) {
-    // The pause is 50 frames before the usual start, 162. The last window is filled up with earlier sound.
+    // The pause is 50 frames before the usual start, 162. The last window also gets the 9 frames before it.
     EXPECT_EQ(windowsOf({{loud, 111}, {silent, 2}, {loud, 177}}, v3), "0-187, 112-290 (from 103) last");
 }
 
 TEST(ChunkProcessorPlan, WindowsForShortEncodersEndInTheirLastPause) {
-    // The second silence is shorter than 5 frames, so it may be a consonant. After it, there is no pause.
+    // The second silence is shorter than 5 frames, and may be a consonant. So the second window finds no
+    // pause to end in, and has all of the 187 frames that fit.
     for (const float level : {0.1f, 0.001f})
         EXPECT_EQ(windowsOf({{level, 150}, {silent, 7}, {level, 23}, {silent, 4}, {level, 206}}, v3,
                             /*hasShortEncoders=*/true),
@@ -63,12 +64,14 @@ TEST(ChunkProcessorPlan, WindowsForShortEncodersEndInTheirLastPause) {
 
 TEST(ChunkProcessorPlan, LeavesOutSilenceAtTheEnd) {
     EXPECT_EQ(windowsOf({{loud, 100}, {silent, 50}}, v3), "0-100 last");
-    EXPECT_EQ(windowsOf({{loud, 330}, {silent, 100}}, v3), "0-187, 162-349") << "ends with silence";
-    EXPECT_EQ(windowsOf({{silent, 100}}, v3), "0-100 last") << "leaves out the whole recording";
+    EXPECT_EQ(windowsOf({{loud, 330}, {silent, 100}}, v3), "0-187, 162-349")
+        << "the silence after 349 gets no window, so none is the last";
+    EXPECT_EQ(windowsOf({{silent, 100}}, v3), "0-100 last") << "a silent recording is kept";
 }
 
 TEST(ChunkProcessorPlan, ShortensAWarmupIfTheWindowIsFull) {
-    // The second window must reach the third one. Of its 187 frames, only 6 are left for the warm-up.
+    // The second window must reach the third one, so only 6 of its 187 frames are left for the warm-up, from
+    // 156 to 162. The last window is filled up with earlier sound.
     const std::vector<Stretch> recording{{loud, 161}, {silent, 2}, {loud, 179}, {silent, 2}, {loud, 46}};
     EXPECT_EQ(windowsOf(recording, v3, /*hasShortEncoders=*/false, /*warmupFrames=*/7),
               "0-187, 162-343 (from 156), 343-390 (from 203) last");

@@ -60,8 +60,8 @@ struct ScriptedNetworks {
                       [blankId](const platform::MLFeatureProvider& input, const auto*, const auto&) {
                           const int word = int((*input.multiArray("encoder_step"))[0]),
                                     previousWord = int((*input.multiArray("decoder_step"))[0]);
-                          // It doesn't return to earlier words. In a long recording, the first number follows
-                          // the last one.
+                          // The network only finds words with higher numbers than the previous one. In a long
+                          // recording, the numbers start over after the last one.
                           const int ahead = (word - previousWord + lastWord) % lastWord;
                           const bool isLater = ahead > 0 && ahead < lastWord / 2;
                           const bool isNew = word != 0 && (previousWord == blankId || isLater);
@@ -86,7 +86,8 @@ struct ScriptedNetworks {
                     const int length = int((*input.multiArray("audio_length"))[0]);
                     const int count = (length + frameSamples - 1) / frameSamples;
                     const Array frames({1, 1024, 188}, scripted::float32);
-                    for (int i = count > longWindow ? heardFrom : 0; i < std::min(count, heardUntil); ++i) {
+                    const int firstHeard = count > longWindow ? heardFrom : 0; // only long windows lose sound
+                    for (int i = firstHeard; i < std::min(count, heardUntil); ++i) {
                         const float sample = signal[i * frameSamples + 9]; // any one of the frame will do
                         frames.set({0, 0, i}, std::round(sample / level));
                     }
@@ -148,12 +149,12 @@ TEST(ChunkProcessor, NeitherLosesNorRepeatsWords) {
         {"European", AsrModelVersion::v3},
         {"European, short encoders", AsrModelVersion::v3, {}, /*hasShortEncoders=*/true},
         {"European, with context", AsrModelVersion::v3, {.melChunkContextOverride = true}},
-        {"European, cut in the best of several ways", AsrModelVersion::v3, {.dualDecodeArbitration = true}},
+        {"European, cut in the best of three ways", AsrModelVersion::v3, {.dualDecodeArbitration = true}},
         {"Japanese", AsrModelVersion::tdtJa}};
     for (const auto& mode : modes) {
         ScriptedNetworks networks;
         AsrModels models = networks.models(mode.version);
-        if (mode.hasShortEncoders) // a long one is enough to change how the recording is cut
+        if (mode.hasShortEncoders) // any second encoder changes how the recording is cut, even one for 15 s
             models.encoderLadder.push_back({.seconds = 15, .melFrames = 1501, .model = networks.encoder()});
         const AsrManager recognizer(mode.config, models);
         for (int seed = 0; seed < 12; ++seed) {
@@ -166,10 +167,10 @@ TEST(ChunkProcessor, NeitherLosesNorRepeatsWords) {
 }
 
 TEST(ChunkProcessor, RepairsGapsAtSeams) {
-    // The networks miss more of a window's end than the next window has.
-    constexpr int windowFrames = 186, overlapFrames = 25;
+    // The networks miss a window's end: the 25 frames that the next window has, too, and 14 before them.
+    constexpr int windowFrames = 186, overlapFrames = 25, gapFrames = 14;
     ScriptedNetworks networks;
-    networks.heardUntil = windowFrames - overlapFrames - 14;
+    networks.heardUntil = windowFrames - overlapFrames - gapFrames;
     const AsrModels models = networks.models(AsrModelVersion::v2);
     for (int seed = 0; seed < 10; ++seed) {
         Speech speech;
@@ -187,7 +188,7 @@ TEST(ChunkProcessor, RepairsGapsAtSeams) {
 
 TEST(ChunkProcessor, RepairsAGapAtTheStart) {
     ScriptedNetworks networks;
-    networks.heardFrom = 20; // misses the first words of a long window
+    networks.heardFrom = 20; // the first 20 frames of a long window are missed
     const AsrManager recognizer({}, networks.models(AsrModelVersion::v3));
     Speech speech;
     while (speech.samples.size() < 30 * 16000)
@@ -221,7 +222,8 @@ TEST(ChunkProcessor, ReportsProgress) {
         EXPECT_EQ(result.duration, sampleCount / 16000.0);
         ASSERT_EQ(windows.size(), 5u);
         EXPECT_EQ(windows[1].windowCount, 5);
-        constexpr int windowFrames = 186, stride = 161; // from the start of one window to that of the next
+        constexpr int windowFrames = 186, overlapFrames = 25; // almost 15 s, and 2 s
+        constexpr int stride = windowFrames - overlapFrames;  // from one window's start to the next
         EXPECT_DOUBLE_EQ(windows[1].startSeconds, stride * 0.08);
         EXPECT_DOUBLE_EQ(windows[1].endSeconds, (stride + windowFrames) * 0.08);
         EXPECT_THAT(windows[0].text, testing::StartsWith("w5 w6 w7 "));
@@ -245,7 +247,7 @@ TEST(ChunkProcessor, FailureReturnsNoPartialText) {
     const ChunkProcessor processor{source, source->sampleCount()};
     const auto transcribeWith = [&](ScriptedNetworks& networks) {
         const AsrManager recognizer({.parallelChunkConcurrency = 2}, networks.models(AsrModelVersion::v2));
-        return processor.process(recognizer, 0, {}, {});
+        return processor.process(recognizer, /*startedAt=*/0, /*progressHandler=*/{}, /*language=*/{});
     };
 
     ScriptedNetworks broken;
@@ -259,7 +261,7 @@ TEST(ChunkProcessor, FailureReturnsNoPartialText) {
     cancelled.onWindow = [&] { cancellation.cancel(); };
     const platform::Task<> task([&] { transcribeWith(cancelled); }, cancellation);
     EXPECT_THROW(task.value(), platform::CancellationError);
-    EXPECT_LE(cancelled.windows, 2);
+    EXPECT_LE(cancelled.windows, 2) << "two are decoded at once";
 
     ScriptedNetworks networks;
     networks.onWindow = [&] { std::filesystem::resize_file(file, 400'000 * sizeof(float)); };

@@ -125,20 +125,20 @@ TEST(DecodedTokens, ConfidenceIsTheMeanWithinBounds) {
         return calculateConfidence(tokens, isTextEmpty);
     };
     EXPECT_FLOAT_EQ(confidence(3, {0.9f, 0.9f, 0.6f}), 0.8f);
-    EXPECT_EQ(confidence(2, {0.05f, 0.05f}), 0.1f) << "below the lower bound";
-    EXPECT_EQ(confidence(1, {0.9f}, /*isTextEmpty=*/true), 0.1f) << "above the lower bound, without a text";
-    EXPECT_EQ(confidence(2, {0.9f}), 0.5f) << "not the default for a wrong number of confidences";
+    EXPECT_EQ(confidence(2, {0.05f, 0.05f}), 0.1f) << "the lower bound";
+    EXPECT_EQ(confidence(1, {0.9f}, /*isTextEmpty=*/true), 0.1f) << "always the lower bound without a text";
+    EXPECT_EQ(confidence(2, {0.9f}), 0.5f) << "the default for a wrong number of confidences";
 }
 
 TEST(DecodedTokens, AreDroppedIfTheyRepeatTheEndOfThePreviousWindow) {
     EXPECT_EQ(withoutRepetition("we like it", "like it now"), "now");
     EXPECT_EQ(withoutRepetition("we like it", "it was good"), "it was good")
         << "a single word is no repetition";
-    EXPECT_EQ(withoutRepetition("yes .", ". no"), "no") << "a full stop is one";
-    EXPECT_EQ(withoutRepetition("I know .", ". I know that"), "that");
-    EXPECT_EQ(withoutRepetition("I like it now", "eye like it too"), "too") << "kept the misheard word";
+    EXPECT_EQ(withoutRepetition("yes .", ". no"), "no") << "a single full stop is a repetition";
+    EXPECT_EQ(withoutRepetition("I know .", ". I know that"), "that") << "\"I know\" is repeated, too";
+    EXPECT_EQ(withoutRepetition("I like it now", "eye like it too"), "too") << "drops misheard words, too";
     EXPECT_EQ(withoutRepetition("", "like it"), "like it");
-    // Words may be up to 5 frames apart.
+    // A word and its repetition may be up to 5 frames apart.
     EXPECT_EQ(withoutRepetition("we like it", "like it now", {1, 20, 30}, {25, 35, 40}), "now");
     EXPECT_EQ(withoutRepetition("we like it", "like it now", {1, 20, 30}, {26, 36, 40}), "like it now");
 }

@@ -28,12 +28,13 @@ const std::string encoder = "Encoder.mlmodelc/model.mil", vocabulary = "parakeet
 using Files = std::map<std::string, std::string>;
 
 /// Adds steps to a network's program that change a value as soon as it is calculated. In a step, "$" is the
-/// value so far.
+/// value so far. The last result gets the value's name, so that the rest of the program uses it.
 void changeValue(std::string& program, const std::string& value, const std::vector<std::string>& steps) {
-    const std::size_t name = program.find(" " + value + " = "), end = program.find('\n', name);
-    EXPECT_NE(name, program.npos) << value;
-    const std::size_t start = program.rfind("tensor<", name);
-    const std::string type = program.substr(start, name - start), line = program.substr(start, end - start);
+    const std::size_t nameStart = program.find(" " + value + " = "), end = program.find('\n', nameStart);
+    EXPECT_NE(nameStart, program.npos) << value;
+    const std::size_t start = program.rfind("tensor<", nameStart);
+    const std::string type = program.substr(start, nameStart - start),
+                      line = program.substr(start, end - start);
     std::string previous = "original_" + value, lines = replacing(line, value, previous);
     for (const std::string& step : steps) {
         const std::string next = &step == &steps.back() ? value : "changed_" + value;
@@ -43,13 +44,13 @@ void changeValue(std::string& program, const std::string& value, const std::vect
     program.replace(start, end - start, lines);
 }
 
-/// What the files of a release agree on. Together, they always produce the same text, but they don't work
-/// with those of another release.
+/// What the files of a release agree on. Each release produces the right text, but files from releases with
+/// different conventions don't work together.
 struct Conventions {
     bool numbersTokensBackwards = false;
     bool negatesFrames = false; ///< those that the encoder passes to the joint network
 };
-constexpr Conventions allOthers{.numbersTokensBackwards = true, .negatesFrames = true};
+constexpr Conventions allConventionsChanged{.numbersTokensBackwards = true, .negatesFrames = true};
 
 Files release(const Conventions& conventions = {}) {
     Files published = test::contentsOf(trainedSpeech::folder() / "parakeet-tdt-0.6b-v2");
@@ -57,7 +58,7 @@ Files release(const Conventions& conventions = {}) {
                 &decoderProgram = published.at("Decoder.mlmodelc/model.mil"),
                 &jointProgram = published.at("JointDecision.mlmodelc/model.mil");
     if (conventions.numbersTokensBackwards) {
-        // Token 0 becomes 1023 and so on. Only the blank token, 1024, keeps its number.
+        // (2048 - id) mod 1025 turns 0 into 1023, 1 into 1022, and so on. The blank, 1024, keeps its number.
         const std::vector<std::string> backwards{"sub(x = int32(2048), y = $)",
                                                  "mod(x = $, y = int32(1025))"};
         changeValue(jointProgram, "token_id", backwards);
@@ -88,10 +89,10 @@ Path forceDownload(const Path& folder) { return AsrModels::download(v2, folder, 
 class ModelReleasesTest : public HubTest {
 protected:
     const Path folder = root / "parakeet-tdt-0.6b-v2";
-    int releases = 0;
+    int releaseCount = 0;
 
     static std::string commitOf(int release) { return FaultInjector::commit(release); }
-    void publish(const Files& files) { server.add(repository, files, commitOf(++releases)); }
+    void publish(const Files& files) { server.add(repository, files, commitOf(++releaseCount)); }
     /// Returns the text from the models that are present, without the hub.
     std::string transcribeOffline() const {
         ModelHub::setOfflineMode(true);
@@ -117,7 +118,7 @@ TEST_F(ModelReleasesTest, ReleasesCannotBeMixed) {
     };
     const Files numberedBackwards = release({.numbersTokensBackwards = true}),
                 negated = release({.negatesFrames = true});
-    for (const Files& models : {numberedBackwards, negated, release(allOthers)})
+    for (const Files& models : {numberedBackwards, negated, release(allConventionsChanged)})
         EXPECT_EQ(transcriptOf(models), sentence);
 
     // Returns the usual release, but with one part of another one.
@@ -135,7 +136,7 @@ TEST_F(ModelReleasesTest, ReleasesCannotBeMixed) {
 TEST_F(ModelReleasesTest, RepairsFromTheInstalledRelease) {
     publish(release());
     EXPECT_EQ(transcribeWith(AsrModels::load(v2, folder)), sentence);
-    publish(release(allOthers)); // has no files that would work with the installed ones
+    publish(release(allConventionsChanged)); // has no files that would work with the installed ones
     for (const char* name : {"Encoder.mlmodelc/model.mil", "JointDecision.mlmodelc/weights/weight.bin",
                              "Preprocessor.mlmodelc/model.mil", "parakeet_vocab.json"}) {
         files::write(folder / name, "damaged");
@@ -182,7 +183,7 @@ TEST_F(ModelReleasesTest, KeepsTheOldReleaseUntilTheNewOneIsCompleteAndLoads) {
     const Files update = release({.numbersTokensBackwards = true});
     publish(update);
     const std::string missing =
-        "/" + std::string(repository) + "/resolve/" + commitOf(releases) + "/" + encoder;
+        "/" + std::string(repository) + "/resolve/" + commitOf(releaseCount) + "/" + encoder;
     server.hub.interceptAnswers([&](const auto& request, auto& answer) {
         if (request.path == missing) answer = {.status = 404};
     });
@@ -220,7 +221,7 @@ TEST(ModelReleasesProgram, PrintsTheTranscript) {
 TEST_F(ModelReleasesTest, SurvivesRandomMishaps) {
     FaultInjector faults(/*rounds=*/12);
     const std::vector<Files> variants{release(), release({.numbersTokensBackwards = true}),
-                                      release({.negatesFrames = true}), release(allOthers)};
+                                      release({.negatesFrames = true}), release(allConventionsChanged)};
     std::vector<std::string> fileNames;
     for (const auto& [name, content] : variants[0]) fileNames.push_back(name);
     publish(variants[0]);
@@ -232,9 +233,9 @@ TEST_F(ModelReleasesTest, SurvivesRandomMishaps) {
             if (faults.chance(20)) next.erase(faults.pick(fileNames));
             if (faults.chance(10)) next[faults.pick(fileNames)] = "broken";
             publish(next);
-            faults.log("release " + std::to_string(releases));
+            faults.log("release " + std::to_string(releaseCount));
         }
-        faults.inject(server, releases, fileNames);
+        faults.inject(server, releaseCount, fileNames);
         faults.inject(root.path());
         const std::string before = transcribeOffline();
         faults.log("before: " + before);

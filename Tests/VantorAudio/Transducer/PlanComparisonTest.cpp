@@ -6,7 +6,7 @@ using namespace vantor;
 
 namespace {
 
-/// What one way to cut a recording into windows has found.
+/// The tokens that were found with one plan, which is a way of cutting a recording into windows.
 PlanComparison::Statistics found(int tokenCount, float confidence) {
     return {.count = tokenCount, .confidenceSum = float(tokenCount) * confidence};
 }
@@ -15,6 +15,7 @@ const PlanComparison::Statistics usual = found(20, 0.75f); // with windows that 
 } // namespace
 
 TEST(PlanComparison, PrefersRegularWindowsIfTheyFindMissedWords) {
+    // A warm-up, which is some sound from before each window, makes no difference here.
     const auto best = [](const PlanComparison::Statistics& regular, int commonTokens) {
         const PlanComparison comparison{
             .atPauses = usual, .withWarmup = usual, .regular = regular, .commonTokens = commonTokens};
@@ -35,8 +36,8 @@ TEST(PlanComparison, PrefersAWarmupIfItAvoidsInventedWords) {
     };
     EXPECT_EQ(best(found(15, 0.8f)), WindowPlan::withWarmup) << "fewer tokens, but more certain ones";
     EXPECT_EQ(best(found(15, 0.7505f)), WindowPlan::atPauses) << "hardly more certain";
-    EXPECT_EQ(best(found(12, 0.8f)), WindowPlan::withWarmup) << "60 % of the usual number is enough";
-    EXPECT_EQ(best(found(18, 0.8f)), WindowPlan::withWarmup) << "90 % of the usual number is few enough";
+    EXPECT_EQ(best(found(12, 0.8f)), WindowPlan::withWarmup) << "40 % fewer tokens aren't too few";
+    EXPECT_EQ(best(found(18, 0.8f)), WindowPlan::withWarmup) << "10 % fewer tokens are difference enough";
 }
 
 TEST(PlanComparison, PrefersPausesIfThereIsNothingToCompare) {
@@ -47,7 +48,7 @@ TEST(PlanComparison, PrefersPausesIfThereIsNothingToCompare) {
               "C-agree=1.0 -> A");
 }
 
-TEST(PlanComparison, CountsTokensThatBothPlansHaveFound) {
+TEST(PlanComparison, CountsTokensThatWereFoundWithBothPlans) {
     constexpr double overlapSeconds = 2;
     constexpr int tolerance = 12; // half of the overlap, in frames
     constexpr int one = 1, two = 2, three = 3, four = 4;

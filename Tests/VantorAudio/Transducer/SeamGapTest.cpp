@@ -31,6 +31,7 @@ RecognizedTokens tokens(const std::vector<std::pair<int, int>>& idsAndFrames) {
 TEST(SeamGap, InsertsOnlyWholeNewWords) {
     // The text so far is "hello world", with a gap between the words.
     constexpr int helloFrame = 97, gapStart = 100, gapEnd = 130;
+    constexpr int jitter = 6; // equal words up to this many frames apart are the same one
     SeamGap gap{.startFrame = gapStart,
                 .endFrame = gapEnd,
                 .leadWord = NeighborWord{"hello", helloFrame},
@@ -47,11 +48,11 @@ TEST(SeamGap, InsertsOnlyWholeNewWords) {
          {{big, 120}, {ger, gapEnd - 1}}},
         {"drops the rest of a word", {{ger, 101}, {big, 110}}, {{big, 110}}},
         {"drops the word before the gap, even with an accent",
-         {{accentedHello, helloFrame + 6}, {big, 110}},
+         {{accentedHello, helloFrame + jitter}, {big, 110}},
          {{big, 110}}},
         {"keeps the same word if it comes later, because it was said again",
-         {{hello, helloFrame + 7}, {big, 110}},
-         {{hello, helloFrame + 7}, {big, 110}}},
+         {{hello, helloFrame + jitter + 1}, {big, 110}},
+         {{hello, helloFrame + jitter + 1}, {big, 110}}},
         {"keeps only one punctuation mark at the end",
          {{big, 110}, {fullStop, 112}, {comma, 113}},
          {{big, 110}, {fullStop, 112}}},
@@ -60,10 +61,10 @@ TEST(SeamGap, InsertsOnlyWholeNewWords) {
     for (const auto& c : cases)
         EXPECT_EQ(spliceCandidate(tokens(c.heard), gap, rules), tokens(c.inserted)) << c.name;
 
-    // If the vocabulary doesn't mark where words begin, each token is a word.
+    // If the vocabulary doesn't mark where words begin, each token is a word, even "ger" from "bigger".
     const std::optional<std::set<int>> unmarked;
-    const RecognizedTokens twoWords = tokens({{ger, 110}, {fullStop, 112}});
-    EXPECT_EQ(spliceCandidate(twoWords, gap, {unmarked, vocabulary}), twoWords);
+    const RecognizedTokens wordAndFullStop = tokens({{ger, 110}, {fullStop, 112}});
+    EXPECT_EQ(spliceCandidate(wordAndFullStop, gap, {unmarked, vocabulary}), wordAndFullStop);
 
     // A gap at the start of the recording has no word before it.
     gap.startFrame = 0;
@@ -88,10 +89,11 @@ TEST(SeamGap, ComparesWordsWithoutAccentsAndPunctuation) {
     EXPECT_EQ(comparableWord(tokens({{accentedHello, 1}, {comma, 2}, {unknown, 3}}), vocabulary), "hello#99");
 }
 
+/// The sound around a gap is decoded again. Words found there are inserted only if they are certain enough.
 TEST(SeamGap, RequiresAMedianConfidenceOf70Percent) {
     const auto isConfident = [](const std::vector<float>& confidences) {
         RecognizedTokens all;
-        for (const float confidence : confidences) all.push_back({.token = big, .confidence = confidence});
+        for (const float confidence : confidences) all.push_back({.token = world, .confidence = confidence});
         return isConfidentSplice(all);
     };
     EXPECT_TRUE(isConfident({0.9f, 0.6f, 0.8f, 0.5f})); // of the middle two, the higher one counts

@@ -14,7 +14,7 @@ using Answer = ScriptedTransducer::Answer;
 class TdtDecoderTest : public testing::Test {
 protected:
     static constexpr int blank = 1024, fullStop = 99, dom = 5, cyrillicDom = 6, maison = 7;
-    static constexpr int the = 506; // the European model's token for it
+    static constexpr int the = 506; // among the tokens that the decoder knows as English words
 
     ScriptedTransducer networks;
     ASRConfig config{.tdtConfig = {.blankId = blank}};
@@ -54,7 +54,7 @@ TEST_F(TdtDecoderTest, AdvancesByEachTokensDuration) {
         // Token, frames to advance, and confidence.
         {blank, 2},    // at frame 0
         {5, 0, 0.5f},  // at frame 2
-        {6, 0},        // also at frame 2; a second token always moves on, by at least one frame
+        {6, 0},        // also at frame 2; a frame's second token always moves on, by at least one frame
         {7, 4, 0.25f}, // at frame 3
         {blank, 0},    // at frame 7; blanks always move on, too
         {9, 2},        // at frame 8; doesn't count, because it leads out of the window
@@ -75,14 +75,14 @@ TEST_F(TdtDecoderTest, AdvancesByEachTokensDuration) {
 TEST_F(TdtDecoderTest, SearchesTheEndOfAStreamAgain) {
     networks.answers = {{5, 2}};
     EXPECT_THAT(decode(/*frameCount=*/4, {.isLastChunk = true}).ySequence, ElementsAre(5));
-    // Three frames are searched in turn, until there are five blanks in a row: the one where decoding has
-    // ended, the last one, and the one before.
+    // Three frames are searched in turn: the one where decoding has ended, the last one, and the one before
+    // that. Here, the first two are the same: frame 3. Five blanks in a row end the search.
     EXPECT_THAT(networks.framesRead, ElementsAre(0, 2, 3, /*again:*/ 3, 3, 2, 3, 3));
     EXPECT_EQ(state.timeJump, std::nullopt);
 }
 
 TEST_F(TdtDecoderTest, SuppressesTokensFromBeforeAFrame) {
-    networks.answers = {{5, 1}, {6, 1, 0.25f}}; // in frames 92 and 93 of the stream
+    networks.answers = {{5, 1}, {6, 1, 0.25f}}; // in frames 92 and 93; tokens are wanted from 93 on
     const TdtHypothesis heard = decode(10, {.globalFrameOffset = 92, .emitTokensAfterGlobalFrame = 93});
     EXPECT_THAT(heard.ySequence, ElementsAre(6));
     EXPECT_THAT(heard.timestamps, ElementsAre(93));
@@ -95,14 +95,14 @@ TEST_F(TdtDecoderTest, BeginsWhereThePreviousWindowEnded) {
     // `framesBeyond` tells how far decoding went beyond the end of the previous window, if there was one.
     const auto firstFrame = [&](std::optional<int> framesBeyond, const TdtWindowOptions& options = {}) {
         networks.framesRead.clear();
-        state = TdtDecoderState(2);
+        state = TdtDecoderState(/*decoderLayers=*/2);
         state.timeJump = framesBeyond;
         decode(30, options);
         return networks.framesRead.front();
     };
     EXPECT_EQ(firstFrame({}), 0);
     EXPECT_EQ(firstFrame(3), 3);
-    EXPECT_EQ(firstFrame(0), 25) << "after the 2 s that two windows share";
+    EXPECT_EQ(firstFrame(0), 25) << "0 is special: the windows share 2 s, which are skipped";
 
     // A window with context doesn't begin with shared sound. Decoding begins after the context.
     EXPECT_EQ(firstFrame({}, {.contextFrameAdjustment = 4}), 4);
@@ -114,7 +114,7 @@ TEST_F(TdtDecoderTest, BeginsWhereThePreviousWindowEnded) {
 TEST_F(TdtDecoderTest, SkipsWindowsWithoutSpeech) {
     state.timeJump = 40; // the previous window's last token lasts beyond this one
     EXPECT_THAT(decode(30).ySequence, IsEmpty());
-    EXPECT_EQ(state.timeJump, 40);
+    EXPECT_EQ(state.timeJump, 40) << "a skipped window doesn't change the state";
     state.timeJump.reset();
     EXPECT_THAT(decode(1).ySequence, IsEmpty()) << "in a window that is too short for speech";
     EXPECT_THAT(networks.framesRead, IsEmpty());
@@ -129,7 +129,8 @@ TEST_F(TdtDecoderTest, LeavesATokenAtTheEndToTheNextWindow) {
 TEST_F(TdtDecoderTest, ContinuesFromTheLastToken) {
     state.lastToken = 5;
     decode(3, {.isLastChunk = true});
-    // The token is fed once for the window, and once for each of five searches at its end.
+    // The token is fed once for the window. As it is the last window, its end is then searched again, until
+    // there are five blanks in a row. Each of these searches feeds the token, too.
     EXPECT_THAT(networks.tokensFed, ElementsAre(5, 5, 5, 5, 5, 5));
 }
 
@@ -139,25 +140,25 @@ TEST_F(TdtDecoderTest, ContinuesFromASavedPredictionWithinASentence) {
     networks.tokensFed = {5}; // in the previous window
     networks.answers = {{blank, 1}, {fullStop, 1}};
     decode(3);
-    EXPECT_THAT(networks.tokensFed, ElementsAre(5, fullStop)) << "fed token 5 again";
-    EXPECT_FALSE(state.predictorOutput) << "continues after the full stop";
+    EXPECT_THAT(networks.tokensFed, ElementsAre(5, fullStop)) << "token 5 isn't fed again";
+    EXPECT_FALSE(state.predictorOutput) << "a new sentence begins after the full stop";
 }
 
 TEST_F(TdtDecoderTest, LimitsTheNumberOfTokens) {
     networks.answers = std::deque<Answer>(50, Answer{.token = 5, .duration = 0});
     config.tdtConfig.maxTokensPerChunk = 12;
-    const TdtHypothesis heard = decode(100);
+    const TdtHypothesis heard = decode(100); // a frame's second token always moves on
     EXPECT_THAT(heard.timestamps, ElementsAre(0, 0, 1, 1, 2, 2, 3, 3, 4, 4, 5, 5));
     EXPECT_EQ(state.timeJump, 6 - 100) << "stopped at frame 6 of 100";
 
     config.tdtConfig = {.maxSymbolsPerStep = 1, .blankId = blank, .maxTokensPerChunk = 3};
-    state = TdtDecoderState(2);
-    EXPECT_THAT(decode(100).timestamps, ElementsAre(0, 1, 2)) << "has several tokens in a frame";
+    state = TdtDecoderState(/*decoderLayers=*/2);
+    EXPECT_THAT(decode(100).timestamps, ElementsAre(0, 1, 2)) << "one token per frame";
 }
 
 TEST_F(TdtDecoderTest, ReplacesWordsOfOtherLanguages) {
     const auto heard = [&](const std::vector<int>& candidates, std::optional<Language> language) {
-        state = TdtDecoderState(2);
+        state = TdtDecoderState(/*decoderLayers=*/2);
         networks.answers = {{blank, 1}, withCandidates(candidates, /*scores=*/{4, 3, 2, 1})};
         return decode(9, {.language = language}).ySequence;
     };
@@ -167,7 +168,7 @@ TEST_F(TdtDecoderTest, ReplacesWordsOfOtherLanguages) {
     EXPECT_THAT(heard(cyrillicFirst, Language::russian), ElementsAre(cyrillicDom));
     EXPECT_THAT(heard(cyrillicFirst, Language::polish), ElementsAre(dom));
 
-    // In French, English words are replaced, too.
+    // In French, English words are replaced, too, but not other words in Latin script, such as "dom".
     const std::vector<int> englishFirst{the, blank, cyrillicDom, maison};
     EXPECT_THAT(heard(englishFirst, Language::polish), ElementsAre(the));
     EXPECT_THAT(heard(englishFirst, Language::french), ElementsAre(maison));
@@ -176,10 +177,11 @@ TEST_F(TdtDecoderTest, ReplacesWordsOfOtherLanguages) {
 
 TEST_F(TdtDecoderTest, NeedsCandidatesToReplaceAWord) {
     const auto hear = [&](const Answer& answer) {
-        state = TdtDecoderState(2);
+        state = TdtDecoderState(/*decoderLayers=*/2);
         networks.answers = {answer};
         return decode(9, {.language = Language::polish}).ySequence;
     };
+    // A Polish text should have no Cyrillic words, but here, there is nothing else to choose.
     EXPECT_THAT(hear(withCandidates({cyrillicDom}, {3})), ElementsAre(cyrillicDom));
     EXPECT_THAT(hear({.token = cyrillicDom, .duration = 1}), ElementsAre(cyrillicDom));
     EXPECT_EQ(failure([&] { hear(withCandidates({cyrillicDom}, /*scores=*/{})); }),

@@ -26,7 +26,8 @@ struct Heard {
         for (int column = 0; const char32_t c : platform::utf8::codePoints(text)) {
             if (c != ' ' && c != '-') {
                 if (!isLetter(previous) || !isLetter(c)) {
-                    pieces.emplace_back(previous == ' ' && c != U'▁' ? "▁" : "");
+                    const bool needsMark = previous == ' ' && c != U'▁'; // a text may end with a mark alone
+                    pieces.emplace_back(needsMark ? "▁" : "");
                     frames.push_back(column);
                 }
                 platform::utf8::append(pieces.back(), c);
@@ -49,13 +50,15 @@ struct Heard {
 };
 
 /// Joins the texts of two windows. A bar marks where the new text begins.
-std::string join(const Heard& oldText, const Heard& newText, int finalTokens) {
+std::string join(const Heard& oldText, const Heard& newText, int finalTokenCount) {
     const TokenLists old = oldText.between(0);
     const int lastWord = trailingWordStartIndex(old.pieces).value_or(0);
-    // As in a live stream, what the new window has heard well before the last word is only compared.
+    // As in a live stream, the new window's text is used from about the start of the last old word, which may
+    // have been cut off. Earlier tokens of the new window are only compared with the old text.
     const int seam = old.timestamps[std::size_t(lastWord)] - jitterFrames;
     const TokenLists beforeSeam = newText.between(0, seam), afterSeam = newText.between(seam);
-    const DropCounts dropped = reconcileFinalWindowSeam(old, lastWord, afterSeam, beforeSeam, finalTokens);
+    const DropCounts dropped =
+        reconcileFinalWindowSeam(old, lastWord, afterSeam, beforeSeam, finalTokenCount);
     const Pieces kept(old.pieces.begin(), old.pieces.end() - dropped.fromOld),
         added(afterSeam.pieces.begin() + dropped.fromNew, afterSeam.pieces.end());
     const std::string joined = text::joined(kept, "") + "|" + text::joined(added, "");
@@ -68,7 +71,7 @@ TEST(WindowSeam, JoinsWords) {
     const struct {
         const char *oldText, *newText; ///< what two windows have heard; a letter's column is its time
         const char* joined;            ///< a bar marks where the new text begins
-        int finalTokens = 0;           ///< old tokens that must stay
+        int finalTokenCount = 0;       ///< how many old tokens must stay
     } cases[] = {
         {"the quick bro", // the last word was cut off
          "          brown fox", "the quick| brown fox"},
@@ -77,8 +80,8 @@ TEST(WindowSeam, JoinsWords) {
         {"one two three", // the new window has heard "two" differently, and is believed
          "    too three ten", "one| too three ten"},
         {"one two three", // unless "two" is final
-         "    too three ten", "one two three| ten", /*finalTokens=*/2},
-        {"the quick brown", // the new window begins within a word
+         "    too three ten", "one two three| ten", /*finalTokenCount=*/2},
+        {"the quick brown", // the new window begins within a word, which the hyphen means
          "     -ick brown fox", "the quick brown| fox"},
         {"the quick bro", // the last word was cut off, and no other follows
          "          brown.", "the quick| brown."},
@@ -88,7 +91,7 @@ TEST(WindowSeam, JoinsWords) {
          "    quick fox.", "the quick| fox."},
         {"please do.", // the old window has missed a word at its end, but its full stop stays
          "please do it.", "please do.| it."},
-        {"he said no", // "no" was said twice, and the new window has heard the first one earlier
+        {"he said no", // "no" was said twice; the first one has an earlier time in the new window
          "  no          no way", "he said no| no way"},
         {"the end.", // the last word is repeated with its full stop
          "     end. Now then", "the end.| Now then"},
@@ -104,17 +107,18 @@ TEST(WindowSeam, JoinsWords) {
          "       weeks ago", "at ten| weeks ago"},
         {"at ten ▁", // the new window begins right after that mark
          "       -weeks ago", "at ten |weeks ago"},
-        {"bro", // the old text's first word always stays
+        {"bro", // the old text's first word always stays, even if it was cut off
          "brown", "bro| brown"},
         {"the quick bro", // the new window has heard nothing
          "", "the quick bro|"},
     };
-    for (const auto& c : cases) EXPECT_EQ(join(Heard(c.oldText), Heard(c.newText), c.finalTokens), c.joined);
+    for (const auto& c : cases)
+        EXPECT_EQ(join(Heard(c.oldText), Heard(c.newText), c.finalTokenCount), c.joined);
 }
 
 TEST(WindowSeam, FindsTheStartOfTheLastWord) {
     EXPECT_EQ(trailingWordStartIndex({"▁hel", "lo", "▁wor", "ld"}), 2);
-    EXPECT_EQ(trailingWordStartIndex({"▁hello"}), std::nullopt) << "the only word isn't the last of several";
+    EXPECT_EQ(trailingWordStartIndex({"▁hello"}), std::nullopt) << "the text's first word doesn't count";
 }
 
 TEST(WindowSeam, CountsFinalTokens) {

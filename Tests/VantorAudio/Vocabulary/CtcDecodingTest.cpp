@@ -54,13 +54,13 @@ TEST(CtcDPAlgorithm, FindsTermsByTheRulesOfCtc) {
         {"-aa-", {a, a}, {}},            // so this is one "a"
         {"-a-a-", {a, a}, {{0, 1, 4}}},
         {"a-b--ab-", {a, b}, {{0, 0, 3}, {0, 5, 7}}},
-        {"ab?ab-a?b", {a, b}, {{0, 0, 2}, {0, 3, 5}}}, // only the model's unusable frames are lost
+        {"ab?ab-a?b", {a, b}, {{0, 0, 2}, {0, 3, 5}}}, // a frame of NaN spoils only the term around it
         {"a-b", {a, any, b}, {{0, 0, 3}}},
         {"ab", {a, any, b}, {}}, // the wildcard needs a frame
         {"a", {a, b}, {}},
         {"", {a}, {}},
         {"a", {}, {}},
-        {"a", {7}, {}},
+        {"a", {7}, {}}, // no such token
     };
     for (const auto& [spoken, term, found] : cases) EXPECT_EQ(spot(spelled(spoken), term), found) << spoken;
 }
@@ -118,7 +118,7 @@ TEST(ARPALanguageModel, SkipsMalformedLines) {
                                          indentation + "-3\tlast");
     const auto model = ARPALanguageModel::load(folder / "lm.arpa");
     EXPECT_EQ(model.unigrams.size(), 4u);
-    EXPECT_EQ(model.bigrams.at("one two").at("-0.3").backoff, 0);
+    EXPECT_EQ(model.bigrams.at("one two").at("-0.3").backoff, 0); // the line with a space instead of a tab
     EXPECT_EQ(warnings, 2);
     constexpr float afterOne = -0.5f; // added if the file doesn't have the pair of words
     constexpr float unknownWord = -10;
@@ -137,23 +137,23 @@ TEST(ARPALanguageModel, SkipsMalformedLines) {
 /// Simulates the networks, which process 15 s at a time.
 class CtcKeywordSpotterTest : public testing::Test {
 protected:
-    static constexpr int window = 240'000, overlap = 32'000, framesPerWindow = 188;
+    static constexpr int window = 240'000, overlap = 32'000, framesPerWindow = 188, melFrames = 1501;
     static constexpr double frameSeconds = 15. / framesPerWindow;
     std::vector<int> lengths;                                 ///< of the windows so far, without padding
     Array scores{{1, framesPerWindow, 3}, scripted::float32}; ///< returned by the encoder
     std::string scoresName = "ctc_head_raw_output", melName = "melspectrogram_features";
 
     CtcModels models() {
-        return {.melSpectrogram =
-                    {{},
-                     [this](const auto& input, const auto*, const auto&) {
-                         EXPECT_EQ(input.multiArray("audio")->count(), window);
-                         EXPECT_EQ((*input.multiArray("audio"))[0], 0);
-                         lengths.push_back(int((*input.multiArray("audio_length"))[0]));
-                         return scripted::features({{melName, Array({1, 80, 1501}, scripted::float32)}});
-                     }},
-                .encoder = {{}, [this](const auto& input, const auto*, const auto&) {
-                                EXPECT_EQ((*input.multiArray("mel_length"))[0], 1501);
+        return {.melSpectrogram = {
+                    /*description=*/{},
+                    [this](const auto& input, const auto*, const auto&) {
+                        EXPECT_EQ(input.multiArray("audio")->count(), window);
+                        EXPECT_EQ((*input.multiArray("audio"))[0], 0);
+                        lengths.push_back(int((*input.multiArray("audio_length"))[0]));
+                        return scripted::features({{melName, Array({1, 80, melFrames}, scripted::float32)}});
+                    }},
+                .encoder = {/*description=*/{}, [this](const auto& input, const auto*, const auto&) {
+                                EXPECT_EQ((*input.multiArray("mel_length"))[0], melFrames);
                                 return scripted::features({{scoresName, scores}});
                             }}};
     }

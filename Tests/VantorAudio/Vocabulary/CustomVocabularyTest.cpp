@@ -68,7 +68,8 @@ TEST(CustomVocabulary, LoadsJsonFiles) {
 
 TEST(CustomVocabulary, ReadsSettingsFromTheEnvironment) {
     using namespace ContextBiasingConstants;
-    // "Cbw" is the context biasing weight, a bonus for terms. It may "taper": short terms then get less.
+    // "Cbw" is the context biasing weight, a bonus for terms. It may "taper": short terms then get less. The
+    // "rescue" proposes terms that are heard, even if the text has no similar words.
     constexpr int defaultPivot = 1;
     constexpr float defaultExponent = 2;
     const struct {
@@ -94,16 +95,18 @@ TEST(CustomVocabulary, ReadsSettingsFromTheEnvironment) {
 
 TEST(CustomVocabulary, TheBiasDependsOnTheNumberOfTokens) {
     using namespace ContextBiasingConstants;
+    // The more terms there are, the more similar to a term a word must be. The bias stays the same.
     for (const auto& [size, similarity] : {std::pair(10, 0.5f), {11, 0.55f}, {100, 0.55f}, {101, 0.6f}})
         EXPECT_EQ(rescorerConfig(std::size_t(size)), (VocabSizeConfig{similarity, 4.5f}));
     const VocabularyRescorer::Config config{.shortTermCbwTaperPivot = 1},
         tapered{.shortTermCbwTaperPivot = 4};
-    // Terms with up to three tokens get the normal bias. Each doubling of the tokens adds 30 % of it.
+    // Terms with up to three tokens get the normal bias, the "context biasing weight" (Cbw). Each doubling of
+    // the tokens adds 30 % of it.
     for (const auto& [tokens, factor] : {std::pair(1, 1.f), {3, 1.f}, {6, 1.3f}, {12, 1.6f}})
         EXPECT_FLOAT_EQ(config.adaptiveCbw(4.5f, tokens), 4.5f * factor);
     // Below the pivot of four tokens, the bias shrinks with the square of their number.
     EXPECT_FLOAT_EQ(tapered.adaptiveCbw(4, 2), 4 * (2 / 4.f) * (2 / 4.f));
-    EXPECT_FLOAT_EQ(tapered.adaptiveCbw(4, 0), 4 * (1 / 4.f) * (1 / 4.f));
+    EXPECT_FLOAT_EQ(tapered.adaptiveCbw(4, 0), 4 * (1 / 4.f) * (1 / 4.f)) << "like one token";
 }
 
 TEST(BKTree, FindsAllNearbyTerms) {
@@ -134,11 +137,12 @@ TEST(CtcTokenizer, JoinsPiecesByRank) {
         files::write(folder / "tokenizer.json", json);
         return CtcTokenizer::load(folder.path());
     };
+    // In "merges", the second "a b" and the incomplete "odd" have no effect.
     const CtcTokenizer tokenizer = load(R"({"added_tokens": [{"id": 9, "content": "<unk>"}, {"id": 1}],
         "model": {"type": "BPE", "vocab": {"a": 1, "b": 2, "ab": 3, "▁": 4, "▁a": 5, "▁ab": 6, "fi": 7},
                   "merges": ["a b", "▁ ab", "▁ a", "a b", "f i", "odd"]}})");
     EXPECT_THAT(tokenizer.encode("Ab AB"), ElementsAre(6, 6));
-    EXPECT_THAT(tokenizer.encodeWithoutBoundary("Ab AB"), ElementsAre(3, 6));
+    EXPECT_THAT(tokenizer.encodeWithoutBoundary("Ab AB"), ElementsAre(3, 6)) << "without the first \"▁\"";
     EXPECT_THAT(tokenizer.encode("aab"), ElementsAre(5, 3));
     constexpr int unknown = 9;
     EXPECT_THAT(tokenizer.encodeWithoutBoundary("a  ﬁ?\t"), ElementsAre(1, 4, 4, 7, unknown, unknown))

@@ -24,10 +24,10 @@ namespace files = platform::files;
 namespace {
 
 constexpr auto folderName = "parakeet-ctc-110m-coreml";
-constexpr int blankId = 1024; ///< follows the ids of the vocabulary
+constexpr int vocabularySize = 1024, blankId = vocabularySize; ///< the blank follows the other tokens
 const Path resources = trainedSpeech::folder();
 
-/// Transcribes the sound without the user's terms.
+/// Transcribes the sound without a custom vocabulary.
 ASRResult hear(const std::vector<float>& samples) {
     static const AsrManager recognizer({}, trainedSpeech::models());
     TdtDecoderState state(recognizer.decoderLayerCount());
@@ -121,7 +121,7 @@ TEST_F(VocabularyBoostingTest, InsertsNoTermsBecauseOfNoise) {
 
 TEST_F(VocabularyBoostingTest, IgnoresPunctuationInComparisons) {
     const std::vector<float> samples = recording("en-meeting.wav");
-    // "The meeting" is said, so no term may replace it. But if the sign counted, "meeting," would fit the
+    // "The meeting" is said, so no term may replace it. But if punctuation counted, "meeting," would fit the
     // sound worse than "meetings".
     for (const char* term : {"meetings", "the meetings"})
         for (const char* sign : {"", ",", "”", "…", ";"}) {
@@ -135,7 +135,7 @@ TEST_F(VocabularyBoostingTest, IgnoresPunctuationInComparisons) {
 TEST_F(VocabularyBoostingTest, ReplacesDissimilarWordsIfTheTermIsHeard) {
     const std::vector<float> samples = recording("en-boost.wav");
     std::vector<TokenTiming> tokens = *hear(samples).tokenTimings;
-    tokens.at(5).token = "▁pi"; // instead of "Thuesday"
+    tokens.at(5).token = "▁pi"; // instead of "Thuesday", which was heard
     tokens.at(6).token = "zza";
     const auto rescore = [&](const VocabularyRescorer::Config& config) {
         return VocabularyBoostingSession(vocabularyOf({"Tuesday", "Maria"}), ctcModels(), config, {})
@@ -219,16 +219,18 @@ TEST_F(VocabularyBoostingTest, BoostsTranscriptsWithoutTimes) {
     const std::vector<float> samples = recording("en-boost.wav");
     for (const auto& [transcript, text, applied] :
          std::vector<std::tuple<std::string, std::string, std::vector<std::string>>>{
-             // The term replaces the word with its full stop.
+             // The term replaces the word and its full stop.
              {"Anna  will help us on Thuesday.", "Anna will help us on Tuesday", {"Tuesday"}},
+             // Words that differ from a term only in case stay.
              {"anna will help us on TUESDAY.", "anna will help us on TUESDAY.", {}},
+             // Without the times of the words, the place of a missing one is only estimated.
              {"will help us on Tuesday.", "will Anna help us on Tuesday.", {"Anna"}},
              {"", "", {}}}) {
         const auto result =
             booster.boost(transcript, samples, vocabularyOf({"Tuesday", "Anna", "meeting", "ANNA"}));
         EXPECT_EQ(result.text, text);
         EXPECT_THAT(result.applied, testing::ElementsAreArray(applied));
-        EXPECT_THAT(result.detected, ElementsAre("Anna", "Tuesday"));
+        EXPECT_THAT(result.detected, ElementsAre("Anna", "Tuesday")) << "\"ANNA\" isn't another term";
     }
     const auto nothing = booster.boost("As  it was.", samples, vocabularyOf({"meeting"}));
     EXPECT_EQ(nothing, (CanaryKeywordBooster::Result{"As  it was.", {}, {}}));
@@ -276,12 +278,13 @@ TEST_F(VocabularyBoostingTest, DownloadsMissingModels) {
     EXPECT_EQ(server.hub.requests().size(), requestsBefore) << "nothing is missing";
     for (const char* file : {"vocab.json", "tokenizer.json", "AudioEncoder.mlmodelc/weights/weight.bin"}) {
         files::remove(folder / file);
-        EXPECT_EQ(std::ssize(CtcModels::load(folder, CtcModelVariant::ctc110m).vocabulary), blankId) << file;
+        EXPECT_EQ(std::ssize(CtcModels::load(folder, CtcModelVariant::ctc110m).vocabulary), vocabularySize)
+            << file;
         EXPECT_TRUE(CtcModels::modelsExist(folder)) << file;
     }
 
-    // The models always go to a folder with their name. So the caller's own files are safe, even if another
-    // folder is given and everything is downloaded again.
+    // The models always go to a folder with their name, here next to the given folder. So the caller's own
+    // files are safe, even if everything is downloaded again.
     const Path documents = root / "documents";
     files::createFolder(documents);
     files::write(documents / "letter.txt", "mine");

@@ -63,6 +63,7 @@ TEST(VocabularyText, ComparesWordsAndKeepsTheirPunctuation) {
                                                {"bosses'", "bosses", true},
                                                {"acmes", "acme", false}})
         EXPECT_EQ(text::isCanonicalMatch(words, term), matches) << words;
+    // "Acne" is a misheard "Acme".
     for (const auto& [original, term, written] :
          {std::tuple("acne's", "Acme", "Acme's"),
           {"ACNE’S,", "Acme", "Acme’S"},
@@ -92,8 +93,8 @@ TEST(VocabularyRescorer, AlignsWordsWithTheText) {
         std::vector<Range> ranges; ///< in bytes
     };
     const Range none;
-    // Words have no range if brackets or question marks touch them, or if there isn't exactly one way to find
-    // all of them.
+    // Ranges leave out quotation marks and commas. Words with brackets or question marks have no range. If
+    // there isn't exactly one way to find all words, no word has a range.
     for (const auto& [base, words, ranges] :
          {Row{"Hello, “world”.", {"Hello,", "“world”"}, {IndexRange{0, 5}, IndexRange{10, 15}}},
           Row{"a a a", {"a", "a"}, {none, none}}, Row{"a '' b", {"a", "'", "b"}, {none, none, none}},
@@ -136,9 +137,10 @@ TEST(VocabularyRescorer, PreservesTermsAlreadyInTheText) {
     EXPECT_THAT(recognized.spans,
                 ElementsAre(IndexRange{1, 2}, IndexRange{1, 3}, IndexRange{2, 3}, IndexRange{4, 5}));
     EXPECT_THAT(recognized.byTerm.at("acme cloud"), ElementsAre(IndexRange{1, 3}));
+    // `span` has the indices of the words that the term would replace.
     for (const auto& [span, term, preserves] :
          {std::tuple(std::vector{3, 4}, "Acme Cloud", true),
-          {std::vector{3, 4}, "Cloudacme", false},  // doesn't end with "cloud"
+          {std::vector{3, 4}, "Cloudacme", false},  // doesn't end with the term "cloud"
           {std::vector{2, 3}, "Cloud Acne", false}, // cuts "acme cloud"
           {std::vector{3}, "Acme", true}})
         EXPECT_EQ(preservesRecognizedSpans(candidate(span, "x", term), recognized, words), preserves) << term;
@@ -161,14 +163,14 @@ TEST(VocabularyRescorer, SearchWindowExcludesAdjacentTerms) {
     EXPECT_EQ(window({}), (SearchWindow{.frames = {begin, end}}));
     EXPECT_EQ(window({}, /*frameCount=*/20), (SearchWindow{.frames = {begin, 20}}));
     EXPECT_EQ(window({"Acne", "Acme"}), afterAcme);
-    proposed.vocabTerm = "Acme Cloud"; // begins like the term before it
+    proposed.vocabTerm = "Acme Cloud"; // would repeat the "acme" before it
     EXPECT_EQ(window({"Acme"}), afterAcme);
     proposed.vocabTerm = "Acne"; // already in the text
     EXPECT_TRUE(window({"Acne"}).frames.isEmpty());
 }
 
 TEST(VocabularyRescorer, ResolvesConflictingProposals) {
-    enum Heard { nowhere, here, elsewhere }; // whether the term is heard where these words are
+    enum Heard { nowhere, atTheWords, elsewhere }; // where the term is heard
     struct Proposal {
         std::vector<int> words;
         float similarity;
@@ -176,27 +178,30 @@ TEST(VocabularyRescorer, ResolvesConflictingProposals) {
     };
     // Returns the indices of the proposals that are applied.
     const auto winners = [](const std::vector<Proposal>& proposals) {
-        constexpr IndexRange sound{10, 15}, otherSound{30, 35};
+        constexpr IndexRange framesOfTerm{10, 15}, otherFrames{30, 35};
         std::vector<PendingReplacement> pending;
         for (const auto& [words, similarity, heard] : proposals)
             pending.push_back({int(pending.size()),
                                candidate(words, "x", "Term", similarity),
-                               {.acousticFrameRange = heard == nowhere ? Range() : sound,
-                                .sourceFrameRange = heard == here ? sound : otherSound}});
+                               {.acousticFrameRange = heard == nowhere ? Range() : framesOfTerm,
+                                .sourceFrameRange = heard == atTheWords ? framesOfTerm : otherFrames}});
         std::vector<int> ids;
         for (const auto& replacement : arbitratePendingReplacements(std::move(pending)))
             ids.push_back(*replacement.candidateID);
         return ids;
     };
-    // Similarities are rounded to steps of 0.05. If they are equal, the proposal for fewer words wins.
+    // Similarities are rounded to steps of 0.05, such as 0.874 to 0.85, and 0.876 to 0.9. If they are equal,
+    // the proposal for fewer words wins.
     EXPECT_THAT(winners({{{1}, 0.874f}, {{1, 2}, 0.876f}}), ElementsAre(1));
     EXPECT_THAT(winners({{{1, 2}, 0.874f}, {{1}, 0.86f}}), ElementsAre(1));
     // A term that is heard once is written once, preferably where it is heard.
     EXPECT_THAT(winners({{{1}, 0.9f, elsewhere}, {{2}, 0.8f, elsewhere}}), ElementsAre(0));
-    EXPECT_THAT(winners({{{1}, 0.9f, elsewhere}, {{2}, 0.5f, here}}), ElementsAre(1));
-    EXPECT_THAT(winners({{{1}, 0.9f, here}, {{2}, 0.5f, here}}), ElementsAre(0, 1)) << "heard at both words";
+    EXPECT_THAT(winners({{{1}, 0.9f, elsewhere}, {{2}, 0.5f, atTheWords}}), ElementsAre(1));
+    EXPECT_THAT(winners({{{1}, 0.9f, atTheWords}, {{2}, 0.5f, atTheWords}}), ElementsAre(0, 1))
+        << "heard at both words";
     // A proposal that loses a word to a better one has no influence on the others.
-    EXPECT_THAT(winners({{{1}, 0.9f, elsewhere}, {{3}, 0.9f}, {{2, 3}, 0.5f, here}}), ElementsAre(0, 1));
+    EXPECT_THAT(winners({{{1}, 0.9f, elsewhere}, {{3}, 0.9f}, {{2, 3}, 0.5f, atTheWords}}),
+                ElementsAre(0, 1));
 }
 
 /// The tokenizer of the small speech model, and made-up sound with one frame per token.
@@ -216,8 +221,9 @@ protected:
         return VocabularyRescorer::create({{noNetwork, noNetwork}, int(blank)}, {std::move(terms)}, config,
                                           folder, search);
     }
-    /// Returns the sound of some words, to compare terms with. Each word begins half a second after the
-    /// previous one, like those of `tokens`.
+    /// Returns what the network hears if these words are said, to compare terms with: each token's
+    /// probability in each frame. Each word begins half a second after the previous one, like those of
+    /// `tokens`.
     VocabularyRescorer::Comparison spoken(const std::vector<std::string>& words) {
         constexpr double frameDuration = 0.1;
         constexpr std::size_t framesPerWord = 5;
@@ -325,7 +331,7 @@ TEST_F(RescoringTest, ProposesSimilarWords) {
     config.spotterRescueEnabled = false;
     using Term = CustomVocabularyTerm;
     const Term strict("Kubernetes", {}, {}, {}, {}, /*minSimilarity=*/0.95f);
-    const Term tooManyWords("a b c d e f", {}, {"duti"}); // so its alias is ignored, too
+    const Term tooManyWords("a b c d e f", {}, {"duti"}); // so its alias, like "duty", is ignored, too
     const struct {
         std::vector<std::string> words;
         Term term;
@@ -353,7 +359,7 @@ TEST_F(RescoringTest, FindsTermsForAWordAndTheNextOne) {
     const auto termsFor = [&](const char* word, float minSimilarity) {
         std::vector<std::pair<std::string, int>> found; // terms, and how many words they would replace
         const std::vector<std::string> nextWords{"netes"};
-        const float searchFloor = minSimilarity;
+        const float searchFloor = minSimilarity; // would be lower if a term had a lower minimum
         for (const auto& match :
              rescorer.findCandidateTermsForWord(word, nextWords, minSimilarity, searchFloor))
             found.emplace_back(match.term.text, match.spanLength);
@@ -366,12 +372,12 @@ TEST_F(RescoringTest, FindsTermsForAWordAndTheNextOne) {
     EXPECT_THAT(termsFor("", 0), IsEmpty());
 }
 
-TEST_F(RescoringTest, NoBiasAgainstConfidentWords) {
+TEST_F(RescoringTest, NoBiasForDissimilarTermsAgainstConfidentWords) {
     const auto rescorer = rescorerFor(termsOf({"message"}));
     const auto sound = spoken({"report"});
     std::vector<TimedWord> words = wordsOf({"report"});
     const auto biasFor = [&](float similarity, std::optional<float> confidence) {
-        words[0].minConfidence = confidence;
+        words[0].minConfidence = confidence; // the lowest of the word's tokens
         CTCMatchCandidate proposed = candidate({0}, "report", "message", similarity);
         proposed.vocabTokens = tokenizer.encode("message");
         return rescorer.evaluateCTCMatch(proposed, words, {}, sound).effectiveBoost;

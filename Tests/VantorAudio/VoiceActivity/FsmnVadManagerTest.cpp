@@ -17,11 +17,11 @@ constexpr int samplesPerMs = 16, samplesPerFrame = 10 * samplesPerMs;
 
 /// A segment begins 350 ms before the frame in which speech is noticed. This is the 15th frame of the speech.
 /// The segment ends 130 ms after the speech.
-constexpr std::int64_t backOff = 350, marginBefore = backOff - 14 * 10, marginAfter = 130;
+constexpr std::int64_t timeBeforeNotice = 350, marginBefore = timeBeforeNotice - 14 * 10, marginAfter = 130;
 
 /// Returns a detector that hears speech in loud sound, and otherwise reports this probability of silence. Its
 /// front end turns the first sample of each frame into the frame's features, but stops after `maxFrames`.
-FsmnVadManager loudnessDetector(float silence = 0.9f, std::int64_t maxFrames = INT64_MAX) {
+FsmnVadManager loudnessDetector(float silenceProbability = 0.9f, std::int64_t maxFrames = INT64_MAX) {
     return FsmnVadManager(
         {scripted::model({{"waveform", {{1, -1}}}},
                          [=](const scripted::Given& input) -> scripted::Answer {
@@ -38,8 +38,10 @@ FsmnVadManager loudnessDetector(float silence = 0.9f, std::int64_t maxFrames = I
              EXPECT_TRUE(frames == 512 || frames == 1024 || frames == 2048 || frames == 3072)
                  << "the real scorer doesn't accept this length: " << frames;
              const Array scores({1, frames, 3}, scripted::float32);
-             for (std::int64_t i = 0; i < frames; ++i)
-                 scores.set({0, i, 0}, features[{0, i, 0}] > 3000 ? 0.1 : double(silence));
+             for (std::int64_t i = 0; i < frames; ++i) {
+                 const bool isLoud = features[{0, i, 0}] > 3000; // the frame's first sample, with 16 bits
+                 scores.set({0, i, 0}, isLoud ? 0.1 : double(silenceProbability));
+             }
              return {{"scores", scores}};
          })});
 }
@@ -62,8 +64,9 @@ TEST(FsmnVadManagerTest, FindsSpeechBetweenSilences) {
         {14, 200, {}},
         {15, 200, {{0, 150 + marginAfter}}},
         {0, 0, {}},
-        // A segment ends after a minute. Speech is noticed again in the next frame.
-        {7000, 0, {{0, 60'000}, {60'010 - backOff, 70'000}}},
+        // A segment ends after a minute. Speech is noticed again in the next frame, at 60.01 s. So the next
+        // segment begins 350 ms before that, and overlaps with the first one.
+        {7000, 0, {{0, 60'000}, {60'010 - timeBeforeNotice, 70'000}}},
     };
     for (const auto& [speechFrames, silentFrames, expected] : cases) {
         std::vector<float> silenceProbabilities(std::size_t(speechFrames), 0.2f);
@@ -81,11 +84,12 @@ TEST(FsmnVadManagerTest, JoinsTheChunksOfALongRecording) {
 
 TEST(FsmnVadManagerTest, RejectsChunksWithTooFewFrames) {
     // Neighbouring chunks share two frames. With only these, the next chunk would begin at the same place.
-    EXPECT_THROW(loudnessDetector(/*silence=*/0.9f, /*maxFrames=*/2).detect(recording()), ASRError);
+    EXPECT_THROW(loudnessDetector(/*silenceProbability=*/0.9f, /*maxFrames=*/2).detect(recording()),
+                 ASRError);
 }
 
-TEST(FsmnVadManagerTest, NeedsANumberInAtLeastOneFrame) {
-    const FsmnVadManager detector = loudnessDetector(/*silence=*/NAN);
+TEST(FsmnVadManagerTest, FailsOnlyIfAllProbabilitiesAreNaN) {
+    const FsmnVadManager detector = loudnessDetector(/*silenceProbability=*/NAN);
     EXPECT_THROW(detector.detect(std::vector<float>(16'000)), ASRError);
     EXPECT_THAT(detector.detect(recording()), testing::SizeIs(1));
 }

@@ -118,13 +118,14 @@ TEST(VadManagerTest, ReportsLiveWhenSpeechStartsAndEnds) {
     const VadManager detector = scriptedDetector();
     VadStreamState state;
     std::vector<std::pair<int, VadStreamEvent>> events; // with the number of the chunk
+    constexpr int decimalPlaces = 2;                    // of the events' times
     for (int i = 0; i < 12; ++i) {
         const std::vector<float> sound(chunkLength, i < 5 ? 0.9f : 0.1f);
-        const VadStreamResult result = detector.processStreamingChunk(sound, state, {}, /*timeResolution=*/2);
+        const VadStreamResult result = detector.processStreamingChunk(sound, state, {}, decimalPlaces);
         state = result.state;
         if (result.event) events.emplace_back(i, *result.event);
     }
-    // The end is reported 0.75 s after the first silent chunk, and that is after three more.
+    // The end is reported once 0.75 s have passed since the first silent chunk: three chunks later.
     using Kind = VadStreamEvent::Kind;
     constexpr std::int64_t end = 5 * chunkLength + padding;
     EXPECT_THAT(events, ElementsAre(std::pair(0, VadStreamEvent{Kind::speechStart, 0, /*time=*/0.0}),

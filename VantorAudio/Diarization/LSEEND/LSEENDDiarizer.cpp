@@ -23,7 +23,7 @@ void LSEENDDiarizer::initialize(std::shared_ptr<const LSEENDModel> model) {
     DiarizerTimelineConfig config = timelineConfig_;
     config.numSpeakers = metadata.maxSpeakers;
     config.frameDurationSeconds = metadata.frameDurationSeconds;
-    auto session = std::make_unique<LSEENDFeatureProvider>(metadata);
+    auto session = std::make_unique<LSEENDFeatureProvider>(metadata); // audio and features of a stream
     timeline_ = std::make_shared<DiarizerTimeline>(config);
     timelineConfig_ = config;
     session_ = std::move(session);
@@ -67,7 +67,7 @@ LSEENDDiarizer::processChunks(bool isEnrolment, const ProgressCallback& progress
     for (std::int64_t done = 1; LSEENDInput* input = features.emitNextChunk(); ++done) {
         platform::checkCancellation();
         // The network's output lags behind by `convDelay` frames. So the first output frames of a stream
-        // belong to what came before it. Drop them. In a clip, it doesn't matter when somebody speaks.
+        // belong to what came before it, and are dropped. The delay doesn't matter when a voice is enrolled.
         if (!isEnrolment)
             input->warmupFrames =
                 std::clamp<std::int64_t>(metadata.convDelay - framesFedToModel_, 0, metadata.chunkSize);
@@ -159,7 +159,9 @@ std::shared_ptr<DiarizerSpeaker> LSEENDDiarizer::learnVoice(std::span<const floa
     // A slot is taken if it has a speaker. But a speaker without a name gives way to one with a name.
     const auto isTaken = [&](std::int64_t slot) {
         const auto speaker = speakers.find(slot);
-        return speaker != speakers.end() && (!name || speaker->second->name());
+        if (speaker == speakers.end()) return false;
+        const bool givesWay = name && !speaker->second->name();
+        return !givesWay;
     };
 
     session().enqueueAudio(samples, sourceSampleRate, /*eagerPreprocessing=*/false);

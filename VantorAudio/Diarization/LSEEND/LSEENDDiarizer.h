@@ -57,7 +57,8 @@ public:
     void cleanup() override;
 
 private:
-    LSEENDFeatureProvider& session() const; ///< throws LSEENDError `notInitialized` if there is no model
+    /// Returns the features of the current session. Throws LSEENDError `notInitialized` if there is no model.
+    LSEENDFeatureProvider& session() const;
     /// Runs the network on all complete chunks and adds the results to the timeline. `isEnrolment` is true
     /// for a clip from which the diarizer only learns a voice.
     std::optional<DiarizerTimelineUpdate> processChunks(bool isEnrolment,

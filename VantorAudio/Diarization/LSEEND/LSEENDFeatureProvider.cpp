@@ -27,7 +27,7 @@ std::vector<float> decoderMask(const LSEENDMetadata& metadata) {
     return mask;
 }
 
-/// The network takes `melFrames()` feature frames per chunk. The rest after the chunk is its right context.
+/// The network takes `melFrames()` feature frames at once: a chunk with its left and its right context.
 StreamingChunkQueue makeMelQueue(const LSEENDMetadata& metadata) {
     const std::int64_t chunk = metadata.subsampling * metadata.chunkSize, leftContext = metadata.contextSize,
                        rightContext = metadata.melFrames() - leftContext - chunk;
@@ -130,7 +130,7 @@ LSEENDFeatureProvider::Snapshot LSEENDFeatureProvider::takeSnapshot() {
 void LSEENDFeatureProvider::rollback(Snapshot snapshot, bool keepingState) {
     converter_.reset();
     stream_ = std::move(snapshot.stream);
-    if (!keepingState) input_.setState(std::move(snapshot.network));
+    if (!keepingState) input_.setState(std::move(snapshot.network)); // what the network remembers
 }
 
 void LSEENDFeatureProvider::reset() {

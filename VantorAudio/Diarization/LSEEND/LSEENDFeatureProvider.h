@@ -25,14 +25,14 @@ public:
     /// Returns the number of complete chunks. Audio whose features aren't computed yet doesn't count.
     std::size_t readyChunks() const { return stream_.melQueue.readyChunks(); }
     /// Adds mono audio, by default at the model's rate. Pieces of the same rate form one signal.
-    /// `eagerPreprocessing` computes the features at once, instead of with the next chunk. Throws
+    /// `eagerPreprocessing` computes the features now instead of with the next chunk. Throws
     /// platform::AudioError for an invalid rate.
     void enqueueAudio(std::span<const float> samples, std::optional<double> sampleRate,
                       bool eagerPreprocessing = true);
     /// Adds a file, and returns its length in samples at the model's rate. Throws what AudioConverter throws.
     std::size_t enqueueAudioFile(const platform::Path& file);
     /// Ends the stream with silence, so that the network returns its last results: it needs some audio after
-    /// each sound (the right context), and its output is delayed. `flush` computes the features at once.
+    /// each sound (the right context), and its output is delayed. `flush` computes the features now.
     void drainRightContextWithSilence(bool flush = true);
     /// Returns the next chunk, or null if its audio isn't complete. Returns the same chunk again until
     /// `advance` is called. Each call overwrites the result of the last one.
@@ -70,7 +70,7 @@ private:
     platform::SampleConverter converter_;
     LSEENDInput input_;
     StreamState stream_;
-    /// For each output frame of a stream, 0 while the network has no output yet, then 1.
+    /// Tells the network which frames of a stream have a result: 0 for the first `convDelay` ones, then 1.
     const std::vector<float> decoderMask_;
     const std::size_t finalSilenceLength_; ///< samples of silence that end a stream
     const std::int64_t chunkFrames_;

@@ -91,7 +91,7 @@ LSEENDMetadata LSEENDMetadata::fromJson(const Json& json) {
                               fmt::format("Invalid {} in model metadata: {}", key, value));
         metadata.*size = value;
     }
-    // No sample may lie between two spectra, and no feature frame between those of two output frames.
+    // Each sample must be part of a spectrum, and each feature frame must contribute to an output frame.
     const bool hasGaps =
         metadata.hopLength > metadata.nFFT() || metadata.subsampling > 2 * metadata.contextSize + 1;
     if (hasGaps || !(metadata.frameDurationSeconds > 0) || !std::isfinite(metadata.frameDurationSeconds))

@@ -98,9 +98,9 @@ public:
     const LSEENDState& state() const { return state_; }
     void setState(LSEENDState state);
     void resetState() { state_.reset(); }
-    /// Sets the chunk. The mask has a 0 for each frame for which the network has no output yet, otherwise
-    /// a 1. `warmup` sets `warmupFrames`, by default to the number of zeros. If a size is wrong, throws
-    /// LSEENDError `invalidInputSize` and changes nothing.
+    /// Sets the chunk. Because of the network's delay, the first output frames of a stream are meaningless.
+    /// The mask has a 0 for each of these, and a 1 for any other. `warmup` sets `warmupFrames`, by default to
+    /// the number of zeros. If a size is wrong, throws LSEENDError `invalidInputSize` and changes nothing.
     void loadInputs(std::span<const float> melFeatures, std::span<const float> decoderMask,
                     std::optional<std::int64_t> warmup = {});
 

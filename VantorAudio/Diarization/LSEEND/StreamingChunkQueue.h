@@ -12,8 +12,9 @@ namespace vantor {
 /// of its neighbours. Silence serves as the left context of the first chunk.
 class StreamingChunkQueue {
 public:
-    /// Lengths are in frames, which have `stride` floats each. A negative right context shortens the chunks:
-    /// they come without their last frames. Both contexts together must not have a negative length.
+    /// Lengths are in frames, which have `stride` floats each. If the caller doesn't need the last frames of
+    /// a chunk, the right context is negative: minus the number of frames to leave out. Both contexts
+    /// together must not have a negative length.
     StreamingChunkQueue(std::int64_t chunkLength, std::int64_t leftContextLength,
                         std::int64_t rightContextLength, std::int64_t stride)
         : chunkFloats_(std::size_t(chunkLength * stride)),

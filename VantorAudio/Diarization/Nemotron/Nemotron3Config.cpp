@@ -22,7 +22,8 @@ constexpr Preset presets[] = {
     {"fast24", 24, 4, 40, 40, "fast24"},
     {"fast32", 32, 4, 40, 40, "fast32"},
     {"fast128", 128, 4, 40, 40, "fast128"},
-    // With `splitGraph`. Models with "w8a8" compute with 8-bit numbers.
+    // Split networks (`splitGraph`): Nemotron3Models computes the first stage, and the model the rest. Models
+    // with "w8a8" compute with 8-bit numbers.
     {"fast32-split", 32, 4, 40, 40, "s32_split"},
     {"fast32-split-w8a8", 32, 4, 40, 40, "s32_split_w8a8"},
     {"c128-split", 128, 4, 40, 40, "c128_split"},

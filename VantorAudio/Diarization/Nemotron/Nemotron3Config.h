@@ -17,10 +17,11 @@ struct Nemotron3Config {
     std::int64_t chunkRightContext = 40;
     std::int64_t fifoLen = 40;
     std::int64_t spkcacheLen = 264;
-    std::int64_t spkcacheUpdatePeriod = 300; ///< minimum number of frames that leave a full queue at once
+    /// If a new chunk makes the queue too long, at least this many frames leave it at once.
+    std::int64_t spkcacheUpdatePeriod = 300;
     std::string modelFileName = "Nemotron3Diarizer_offline.mlmodelc";
-    /// Whether the model comes without the network's first stage, a matrix multiplication. Nemotron3Models
-    /// then computes this stage itself.
+    /// Whether the network is split: the model lacks the first stage, a matrix multiplication, which
+    /// Nemotron3Models computes instead.
     bool splitGraph = false;
 
     std::int64_t numSpeakers = 8;
@@ -35,7 +36,7 @@ struct Nemotron3Config {
     float scoresBoostLatest = 0.05f;
     float strongBoostRate = 0.75f; ///< how many of a speaker's best frames get a strong boost
     float weakBoostRate = 1.5f;    ///< how many get a weak boost
-    float minPosScoresRate = 0.5f;
+    float minPosScoresRate = 0.5f; ///< how many need a positive score before all others are dropped
     std::int64_t spkcacheSilFramesPerSpk = 1;
 
     /// Returns the settings with this name, or nothing if there are none.

@@ -72,7 +72,7 @@ public:
 
 private:
     /// Processes the chunks of the stream that are complete, including their right context. If the stream
-    /// `hasEnded`, also processes the last ones, which lack some or all of it.
+    /// `hasEnded`, also processes the last chunks, whose right context is incomplete.
     std::vector<Nemotron3ChunkResult> processChunks(bool hasEnded);
     Nemotron3ChunkResult step(const MelChunkStream::Chunk& chunk, PipelineProfile& profile);
 

@@ -83,7 +83,7 @@ Nemotron3Models::Nemotron3Models(const Nemotron3Config& config, platform::MLMode
             throw Nemotron3Error(Case::modelLoadFailed, fmt::format("it takes no \"{}\"", name));
         inputs_.emplace(name, ANEMemoryUtils::createAlignedArray(shape, type));
     };
-    if (config.splitGraph) { // see fillSplitNetworkInputs
+    if (config.splitGraph) { // see fillInputsOfSplitNetwork
         addInput("packed", {1, packed, dims});
         addInput("attn_bias", {1, 1, 1, packed});
         addInput("output_mask", {1, packed, 1});
@@ -171,8 +171,8 @@ Nemotron3Models Nemotron3Models::loadFromHuggingFace(const Nemotron3Config& conf
     });
 }
 
-void Nemotron3Models::fillWholeNetworkInputs(std::span<const float> chunk, std::int64_t melFrames,
-                                             const SpeakerMemory& memory) const {
+void Nemotron3Models::fillInputsOfWholeNetwork(std::span<const float> chunk, std::int64_t melFrames,
+                                               const SpeakerMemory& memory) const {
     const auto fill = [&](const std::string& name, std::span<const float> values, std::int64_t length) {
         ANEMemoryUtils::optimizedCopy(values, *inputs_.at(name).multiArrayValue(), /*offset=*/0,
                                       /*pad=*/true);
@@ -183,8 +183,9 @@ void Nemotron3Models::fillWholeNetworkInputs(std::span<const float> chunk, std::
     fill("fifo", memory.fifo, memory.fifoLength);
 }
 
-void Nemotron3Models::fillSplitNetworkInputs(std::span<const float> chunkEmbeddings,
-                                             std::int64_t encoderFrames, const SpeakerMemory& memory) const {
+void Nemotron3Models::fillInputsOfSplitNetwork(std::span<const float> chunkEmbeddings,
+                                               std::int64_t encoderFrames,
+                                               const SpeakerMemory& memory) const {
     std::vector<float> packed(memory.spkcache);
     packed.insert(packed.end(), memory.fifo.begin(), memory.fifo.end());
     const auto valid = chunkEmbeddings.first(std::size_t(encoderFrames * config_.preEncoderDims));
@@ -237,9 +238,9 @@ Nemotron3Models::Output Nemotron3Models::run(std::span<const float> chunk, std::
     const double start = steadySeconds();
     if (config_.splitGraph) {
         output.chunkEmbeddings = runFirstStage(chunk);
-        fillSplitNetworkInputs(output.chunkEmbeddings, output.chunkLength, memory);
+        fillInputsOfSplitNetwork(output.chunkEmbeddings, output.chunkLength, memory);
     } else {
-        fillWholeNetworkInputs(chunk, melFrames, memory);
+        fillInputsOfWholeNetwork(chunk, melFrames, memory);
     }
     const double predictionStart = steadySeconds();
     const auto result = predict();

@@ -59,13 +59,14 @@ private:
     /// Loads the model, and from `folder` the small files that accompany it.
     static Nemotron3Models load(const Nemotron3Config& config, const platform::Path& model,
                                 const platform::Path& folder, platform::MLComputeUnits computeUnits);
-    /// Fills three inputs: the memory's cache, its queue, and the chunk as mel frames.
-    void fillWholeNetworkInputs(std::span<const float> chunk, std::int64_t melFrames,
-                                const SpeakerMemory& memory) const;
+    /// Fills the inputs of a model with all stages: the memory's cache, its queue, and the chunk as mel
+    /// frames.
+    void fillInputsOfWholeNetwork(std::span<const float> chunk, std::int64_t melFrames,
+                                  const SpeakerMemory& memory) const;
     /// Fills the inputs of a model without the first stage: one array with all encoder frames of cache, queue
-    /// and chunk, and two masks that mark the valid frames in it.
-    void fillSplitNetworkInputs(std::span<const float> chunkEmbeddings, std::int64_t encoderFrames,
-                                const SpeakerMemory& memory) const;
+    /// and chunk, and two masks of the valid frames, one for the network's attention and one for its output.
+    void fillInputsOfSplitNetwork(std::span<const float> chunkEmbeddings, std::int64_t encoderFrames,
+                                  const SpeakerMemory& memory) const;
     std::vector<float> runFirstStage(std::span<const float> chunk) const;
     platform::MLModel::Features predict();
 

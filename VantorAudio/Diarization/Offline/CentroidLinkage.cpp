@@ -21,8 +21,8 @@ namespace {
 /// merges first, so every comparison below affects the result.
 class binary_min_heap {
 public:
-    /// Starts with all nodes that have a key, except node 0, which has no neighbour with a lower id. `nodes`
-    /// is the number of nodes that there will ever be.
+    /// Starts with the nodes to which the `keys` belong. Leaves out node 0: it has no neighbour with a lower
+    /// id, so its key means nothing. `nodes` is the number of nodes that there will ever be.
     binary_min_heap(std::vector<double> keys, std::size_t nodes)
         : keys_(std::move(keys)), nodeAt_(keys_.size() - 1), positionOf_(nodes) {
         keys_.resize(nodes);
@@ -164,8 +164,8 @@ struct Neighbour {
 };
 
 /// Merges the closest pair until one node is left. `nearestOf` holds each node's nearest neighbour among the
-/// active nodes with lower ids. New nodes get the highest ids, so a neighbour only becomes wrong when it is
-/// merged itself. It is corrected when the node reaches the top of the heap.
+/// active nodes with lower ids. New nodes get the highest ids, so another neighbour is only needed once the
+/// nearest one has been merged itself. It is searched for when the node reaches the top of the heap.
 void linkCentroids(const double* points, std::size_t n, std::size_t dim, double* output) {
     CentroidDissimilarity nodes(points, n, dim);
     ActiveNodes active(2 * n - 1);
@@ -180,7 +180,7 @@ void linkCentroids(const double* points, std::size_t n, std::size_t dim, double*
     };
 
     std::vector<std::size_t> nearestOf(2 * n - 1);
-    std::vector<double> keys(n);
+    std::vector<double> keys(n); // squared distances; the heap ignores that of node 0
     for (std::size_t node = 1; node < n; ++node) {
         const Neighbour nearest = nearestBefore(node);
         nearestOf[node] = nearest.node;
@@ -196,8 +196,8 @@ void linkCentroids(const double* points, std::size_t n, std::size_t dim, double*
         }
         const std::size_t later = heap.top(), earlier = nearestOf[later];
         active.remove(later);
-        // The heap has all active nodes except the first one, which has no neighbour with a lower id. So if
-        // `earlier` is the first one, it isn't in the heap, but its successor has to leave.
+        // The heap has all active nodes except the first one, which has no neighbour with a lower id. If the
+        // first node is merged, the next active node becomes the first, and has to leave the heap.
         const bool isFirstMerged = earlier == active.first();
         active.remove(earlier);
         const std::size_t leavesHeap = isFirstMerged ? active.first() : earlier;
@@ -220,24 +220,24 @@ void linkCentroids(const double* points, std::size_t n, std::size_t dim, double*
 
 int fastcluster_compute_centroid_linkage(const double* points, std::size_t n, std::size_t dim, double* output,
                                          std::size_t capacity) noexcept {
-    // The header explains the return values.
+    enum Result { success, nullArgument, tooLarge, outputTooSmall, outOfMemory, failed, unknownError = 255 };
     constexpr std::size_t limit = std::size_t(1) << 31;
-    if (n >= limit || dim >= limit) return 2;
-    if (n > 0 && (!points || dim == 0)) return 1;
-    if (n <= 1) return 0;
-    if (!output) return 1;
-    if (capacity < 4 * n - 4) return 3;
+    if (n >= limit || dim >= limit) return tooLarge;
+    if (n > 0 && (!points || dim == 0)) return nullArgument;
+    if (n <= 1) return success;
+    if (!output) return nullArgument;
+    if (capacity < 4 * n - 4) return outputTooSmall;
     try {
         linkCentroids(points, n, dim, output);
-        return 0;
+        return success;
     } catch (const std::bad_alloc&) {
-        return 4;
+        return outOfMemory;
     } catch (const std::length_error&) {
-        return 4;
+        return outOfMemory;
     } catch (const std::exception&) {
-        return 5;
+        return failed;
     } catch (...) {
-        return 255;
+        return unknownError;
     }
 }
 

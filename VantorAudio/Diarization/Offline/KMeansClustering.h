@@ -27,8 +27,8 @@ struct Clustering {
     platform::Matrix<double> centroids; ///< one row per cluster
 };
 
-/// Groups the embeddings into `numClusters` clusters. If there are no more embeddings than that, each becomes
-/// a cluster of its own, and isn't normalised.
+/// Groups the embeddings into `numClusters` clusters. If there are at most `numClusters` embeddings, each
+/// becomes a cluster of its own, and isn't normalised.
 Clustering clusterWithCentroids(const platform::Matrix<double>& embeddings, int numClusters,
                                 int maxIterations, std::uint64_t seed = 0);
 

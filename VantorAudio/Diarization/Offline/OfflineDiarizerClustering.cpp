@@ -67,9 +67,10 @@ Matrix<double> computeCentroidsFromClusters(const Matrix<double>& embeddings,
     return centroids;
 }
 
-/// Returns one centroid per speaker that the refinement kept. If the speaker count was forced, the centroids
-/// are known already. Otherwise, each is the mean of all embeddings, weighted by the speaker's share in each.
-/// If there were no features to refine, the initial clusters apply.
+/// Returns one centroid per speaker, except for those whose overall share (`pi`) is close to 0. If the
+/// speaker count was forced (`wasAdjusted`), the centroids are known already. Otherwise, each is the mean of
+/// all embeddings, weighted by the speaker's share in each (`gamma`). If there were no features to refine,
+/// the initial clusters apply.
 Matrix<double> computeCentroids(const Matrix<double>& embeddings, const VBxOutput& refined,
                                 const std::vector<int>& initialClusters) {
     if (refined.wasAdjusted && !refined.centroids.empty()) return refined.centroids;
@@ -174,8 +175,8 @@ DiarizationResult OfflineDiarizerManager::cluster(const PreparedDiarization& pre
     const Matrix<double> scores =
         platform::multiplyByTransposed(normalized(std::move(embeddingFeatures)), normalized(centroids));
     std::vector<int> assignments;
-    // The voices in a chunk are normally different people. But if the number of speakers was forced, there
-    // may be fewer speakers than voices, so let several voices get the same speaker.
+    // The voices in a chunk are normally different people. But if the number of speakers was forced
+    // (`wasAdjusted`), there may be fewer speakers than voices, so let several voices get the same speaker.
     if (settings.constrainedAssignment && !refined.wasAdjusted && centroids.rows() >= 2) {
         std::vector<int> chunkIndices;
         for (const TimedEmbedding& embedding : embeddings) chunkIndices.push_back(embedding.chunkIndex);

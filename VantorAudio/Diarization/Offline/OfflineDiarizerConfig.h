@@ -75,9 +75,9 @@ struct OfflineDiarizerConfig {
         bool operator==(const PostProcessing&) const = default;
     };
 
-    /// Settings for stretches in which someone speaks, but nobody is recognised: none of the overlapping
-    /// chunks "votes" for a speaker. If enabled, computes an embedding of just the stretch, and takes the
-    /// speaker with the most similar voice. Otherwise, the speaker is guessed.
+    /// Settings for stretches of speech with no "votes": none of the overlapping chunks has recognised a
+    /// speaker. If enabled, such a stretch is embedded again on its own, and gets the speaker with the most
+    /// similar voice. Otherwise, the speaker is guessed.
     struct ZeroVoteReembed {
         bool enabled = false;
         double minDurationSeconds = 0.4;
@@ -124,7 +124,8 @@ struct OfflineDiarizerConfig {
     };
     static OfflineDiarizerConfig fromFlat(const FlatSettings& flat);
 
-    // Functions that access the FlatSettings by the same names. Clustering explains `Fa` and `Fb`.
+    // These functions access the nested settings by their names in FlatSettings. Clustering explains `Fa` and
+    // `Fb`.
 #define VANTOR_ALIAS(name, setting)                                                                          \
     auto& name() { return setting; }                                                                         \
     const auto& name() const { return setting; }

@@ -84,8 +84,8 @@ void OfflineDiarizerManager::prepareModels(std::optional<Path> directory,
     } catch (const platform::CancellationError&) {
         throw;
     } catch (const std::exception& error) {
-        // A forced download replaces each old file only when the new one is complete. So if it fails, the
-        // files can still be used.
+        // Although the warning below speaks of a purge, a forced download replaces each old file only when
+        // the new one is complete. So if it fails, the files can still be used.
         const bool isHubError =
             dynamic_cast<const DownloadError*>(&error) || dynamic_cast<const platform::HttpError*>(&error);
         if (!forceRedownload || !isHubError) {
@@ -122,7 +122,8 @@ void OfflineDiarizerManager::prewarmModels() const {
         speech.speakerWeights = {{{1}}};
         speech.numChunks = speech.numFrames = speech.numSpeakers = 1;
         speech.chunkOffsets = {0};
-        speech.frameDuration = std::max(config_.segmentation.windowDurationSeconds, 0.001); // never 0
+        // The frame is as long as the window, but never 0.
+        speech.frameDuration = std::max(config_.segmentation.windowDurationSeconds, 0.001);
         OfflineEmbeddingExtractor(models_->fbankModel, models_->embeddingModel,
                                   PLDATransform(models_->pldaRhoModel, models_->pldaPsi), config_)
             .extractEmbeddings(std::vector<float>(std::size_t(window)), speech);

@@ -25,7 +25,7 @@ struct PreparedDiarization {
     double audioLoadingSeconds = 0;
     double segmentationSeconds = 0;
     double embeddingExtractionSeconds = 0;
-    double prepareWallSeconds = 0;
+    double prepareWallSeconds = 0; ///< for segmentation and embeddings together, without loading the audio
 
     int embeddingCount() const { return int(timedEmbeddings.size()); }
     int segmentationChunkCount() const { return segmentation.numChunks; }

@@ -14,7 +14,7 @@ struct OfflineDiarizerModels {
     platform::MLModel fbankModel;        ///< computes the loudness of frequency bands
     platform::MLModel embeddingModel;    ///< turns this loudness into embeddings of voices
     platform::MLModel pldaRhoModel;      ///< turns embeddings into PLDATransform's features, "rho"
-    std::vector<double> pldaPsi;         ///< how much speakers differ in each of the projected features
+    std::vector<double> pldaPsi;         ///< how much speakers differ in each of these features
     double compilationDuration = 0;      ///< despite its name: seconds for downloading and loading the models
 
     /// Returns the folder in which VantorAudio keeps all models.

@@ -57,8 +57,8 @@ std::int64_t resolveElementCount(const MLMultiArrayConstraint& constraint, std::
     return fallback;
 }
 
-/// Returns a shape that the constraint allows. Flexible dimensions get size 1, except for the last one, the
-/// number of samples or frames: this gets `length`.
+/// Returns the default shape of an input or, if the model declares none, the smallest one. Unknown sizes
+/// become 1, except for the last one, the number of samples or frames: this becomes `length`.
 MLMultiArray::Shape sanitizedShape(const MLMultiArrayConstraint& constraint, std::size_t minRank,
                                    std::int64_t length) {
     MLMultiArray::Shape shape = constraint.shape;
@@ -138,7 +138,7 @@ public:
 
     std::vector<TimedEmbedding> finish() {
         embedChunks();
-        projectPending(/*minimum=*/1);
+        projectPendingEmbeddings(/*minimumCount=*/1);
         logResult();
         return std::move(result_);
     }
@@ -161,7 +161,8 @@ private:
             std::vector<float> mask;
             std::size_t input;
         };
-        std::map<int, Reusable> latestOfSpeaker; // the key is the speaker's number within a chunk
+        // By number within the chunk. In the next chunk, this may be someone else, so masks are compared.
+        std::map<int, Reusable> latestOfSpeaker;
         const std::size_t firstPending = pending_.size();
         for (std::size_t i = 0; i < chunks_.size(); ++i) {
             for (int speaker = 0; speaker < int(chunks_[i].speakerWeights.columns()); ++speaker) {
@@ -196,12 +197,12 @@ private:
         embeddingSeconds_ += steadySeconds() - masksReady;
         chunks_.clear();
         audioArrays_.clear();
-        projectPending(extractor_.modelBatchLimit_);
+        projectPendingEmbeddings(extractor_.modelBatchLimit_);
     }
 
     /// Returns a weight for each frame: 1 to listen to the speaker, otherwise 0. Leaves out the frames in
-    /// which others talk at the same time, unless too few would remain. Returns an empty list if the speaker
-    /// hardly ever talks alone.
+    /// which others talk at the same time, unless less than `minSegmentDurationSeconds` would remain. If less
+    /// than `minCleanFraction` of the chunk would remain, returns an empty list.
     std::vector<float> chooseMask(const SegmentationChunk& chunk, int speaker) {
         const Matrix<float>& weights = chunk.speakerWeights;
         const auto& settings = extractor_.config_.embedding;
@@ -243,7 +244,7 @@ private:
         embedding.speakerIndex = speaker;
         if (first != mask.end()) {
             embedding.startFrame = int(first - mask.begin());
-            embedding.endFrame = int(mask.rend() - last) - 1;
+            embedding.endFrame = int(mask.rend() - last) - 1; // the last active frame itself
         }
         embedding.startTime = chunk.chunkOffsetSeconds + chunk.frameDuration * embedding.startFrame;
         embedding.endTime = chunk.chunkOffsetSeconds + chunk.frameDuration * (embedding.endFrame + 1);
@@ -254,10 +255,10 @@ private:
     }
 
     /// Lets the PLDATransform project the pending embeddings (compute `rho128`) in batches, as long as at
-    /// least `minimum` of them are left.
-    void projectPending(std::size_t minimum) {
+    /// least `minimumCount` of them are left.
+    void projectPendingEmbeddings(std::size_t minimumCount) {
         std::size_t done = 0;
-        while (pending_.size() - done >= minimum) {
+        while (pending_.size() - done >= minimumCount) {
             if (!extractor_.pldaTransform_) fail("PLDA transform", Case::modelNotLoaded);
             const double start = steadySeconds();
             const std::size_t count = std::min(extractor_.modelBatchLimit_, pending_.size() - done);
@@ -344,11 +345,11 @@ OfflineEmbeddingExtractor::OfflineEmbeddingExtractor(platform::MLModel fbankMode
                  "Embedding model missing `embedding` multiarray output");
 
     const std::int64_t window = std::max<std::int64_t>(1, config_.samplesPerWindow());
-    audioSampleCount_ = std::min(resolveElementCount(audio, window), window);
-    fbankInputShape_ = sanitizedShape(audio, 3, audioSampleCount_);
+    audioSampleCount_ = std::min(resolveElementCount(audio, /*fallback=*/window), window);
+    fbankInputShape_ = sanitizedShape(audio, /*minRank=*/3, audioSampleCount_);
     constexpr std::int64_t usualFrameCount = 589; // in a chunk of 10 s
     weightFrameCount_ = resolveElementCount(frameWeights, usualFrameCount);
-    weightInputShape_ = sanitizedShape(frameWeights, 2, weightFrameCount_);
+    weightInputShape_ = sanitizedShape(frameWeights, /*minRank=*/2, weightFrameCount_);
     logger().debug(
         fmt::format("Offline embedding configured with FBANK input audio[{}] → fbank_features; embedding "
                     "consumes fbank_features + weights[{}] (frames={}), maxBatch={}, output=embedding",

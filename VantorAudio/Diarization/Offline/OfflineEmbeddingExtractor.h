@@ -71,7 +71,7 @@ public:
 private:
     class Extraction;
 
-    /// A part of a span, short enough for the models.
+    /// A part of a span that fits into one window of the models.
     struct Piece {
         std::size_t spanIndex;
         SampleRange samples;
@@ -87,7 +87,8 @@ private:
     std::vector<platform::MLMultiArray>
     runFbankBatch(std::span<const platform::MLMultiArray> audioArrays) const;
     std::vector<std::vector<float>> runEmbeddingBatch(std::span<const EmbeddingInput> embeddingInputs) const;
-    /// Returns one embedding for each of the `spanCount` spans: the mean of its pieces' embeddings.
+    /// Embeds each piece in a window of its own. Returns one embedding for each of the `spanCount` spans: the
+    /// mean of its pieces' embeddings.
     std::vector<std::vector<float>> embedWindows(const AudioSampleSource& audioSource,
                                                  std::span<const Piece> pieces, std::size_t spanCount) const;
 

@@ -51,7 +51,7 @@ struct FrameGrid {
     }
 
     std::vector<std::vector<Vote>> votes;
-    std::vector<double> speakerSum; ///< activity of all voices in all chunks, even of unrecognised ones
+    std::vector<double> speakerSum; ///< activity of everyone heard in all chunks, recognised or not
     std::vector<double> chunkCount; ///< chunks that overlap in the frame
 };
 
@@ -135,9 +135,9 @@ Matrix<int> chooseSpeakers(FrameGrid& grid, const std::vector<int>& counts, int 
     return chosen;
 }
 
-/// Improves the guesses of `chooseSpeakers` (the "tie-break assignments"). For each longer run of frames in
-/// which one person speaks, but isn't recognised, computes an embedding of the run's audio. The speaker with
-/// the most similar centroid gets the run.
+/// Improves the guesses of `chooseSpeakers`, which the log calls "tie-break assignments". Looks for longer
+/// runs of frames in which one person speaks, but no chunk has voted for a speaker, and computes an embedding
+/// of each run's audio. The speaker with the most similar centroid gets the run.
 void applyZeroVoteReembed(Matrix<int>& perFrameClusters, const std::vector<int>& counts,
                           const FrameGrid& grid, double frameDuration, double minDurationSeconds,
                           const Matrix<double>& centroids,
@@ -201,7 +201,7 @@ std::vector<TimedSpeakerSegment> collectTurns(const Matrix<int>& perFrameCluster
             turn = openTurns.erase(turn);
         }
         for (int speaker : speakers) {
-            if (speaker < 0) continue;
+            if (speaker < 0) continue; // an unused column
             Accumulator& turn = openTurns.try_emplace(speaker, Accumulator{time}).first->second;
             turn.end = time + frameDuration;
             turn.scoreSum += grid.meanActivation(frame, speaker);
@@ -237,6 +237,7 @@ OfflineReconstruction::buildSegments(const SegmentationOutput& segmentation, con
         buildGrid(segmentation, hardClusters, clusters, config_.segmentation.windowDurationSeconds);
     const std::vector<int> counts = countSpeakers(grid, limit);
     Matrix<int> perFrameClusters = chooseSpeakers(grid, counts, limit);
+    // Where somebody talks, but no chunk has voted for a speaker, the voice is compared separately.
     if (config_.zeroVoteReembed.enabled && spanEmbedder && !centroids.empty())
         applyZeroVoteReembed(perFrameClusters, counts, grid, frameDuration,
                              config_.zeroVoteReembed.minDurationSeconds, centroids, spanEmbedder);

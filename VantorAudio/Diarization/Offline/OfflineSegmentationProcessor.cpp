@@ -34,6 +34,10 @@ constexpr std::size_t localSpeakers = 3;
 constexpr std::array<std::array<float, localSpeakers>, 8> powerset{
     {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {1, 1, 0}, {1, 0, 1}, {0, 1, 1}, {1, 1, 1}}};
 
+/// Returns the class itself if it has a row in `powerset`. If a model has too many classes, which
+/// `readScores` logs as an error, the additional ones count as the last known one.
+std::size_t knownClass(std::size_t index) { return std::min(index, powerset.size() - 1); }
+
 const AppLogger& logger() {
     static const AppLogger instance("OfflineSegmentation");
     return instance;
@@ -46,15 +50,14 @@ public:
 
     /// Adds a frame. `winner` is its most likely class; class 0 stands for silence.
     void add(std::span<const float> logProbs, std::size_t winner) {
-        const bool hasNumbers = nanCounter_.add(logProbs);
-        if (!hasNumbers) return;
+        const bool isValid = nanCounter_.check(logProbs);
+        if (!isValid) return;
         const float silence = logProbs.empty() ? 0 : std::exp(logProbs[0]);
         silenceSum_ += silence;
         if (winner < powerset.size()) ++classCounts_[winner];
         if (std::clamp(1 - silence, 0.0f, 1.0f) >= speechThreshold_) ++framesAboveThreshold_;
         if (winner == 0) return;
-        // Classes beyond the table, which `readScores` has reported, count as its last one.
-        const float certainty = std::exp(logProbs[std::min(winner, powerset.size() - 1)]);
+        const float certainty = std::exp(logProbs[knownClass(winner)]);
         ++framesWithSpeaker_;
         certaintySum_ += certainty;
         silenceSumInSpeech_ += silence;
@@ -80,7 +83,7 @@ public:
                                        speech, total, double(speech) / double(total),
                                        silenceSum_ / double(total)));
         }
-        const std::int64_t allFrames = nanCounter_.count(); // each frame was checked
+        const std::int64_t allFrames = nanCounter_.count(); // `total` lacks those with NaN
         if (allFrames > 0)
             logger().debug(fmt::format(
                 "Segmentation mask speech frames = {} / {} (ratio={:.3f}, speechSeconds≈{:.1f}s)",
@@ -161,7 +164,7 @@ void decode(const Scores& scores, std::size_t indexInBatch, SegmentationChunk& c
         for (std::size_t i = 0; i < row.size(); ++i) logProbs[i] = row[i] - normalizer;
 
         const std::size_t winner = platform::indexOfGreatest(row);
-        const auto& speakers = powerset[std::min(winner, powerset.size() - 1)];
+        const auto& speakers = powerset[knownClass(winner)];
         std::copy(speakers.begin(), speakers.end(), chunk.speakerWeights.row(frame).begin());
         diagnostics.add(logProbs, winner);
     }

@@ -71,7 +71,7 @@ VBxOutput runVBx(const Matrix<double>& features, std::vector<double> phi, Matrix
     // speaker, and the dot product of their vectors.
     std::vector<double> embeddingTerms(count), speakerTerms(speakers);
     for (double& value : phi) value = value > 1e-12 ? value : 1e-12; // also replaces NaN
-    Matrix<double> scaledFeatures = features;
+    Matrix<double> scaledFeatures = features; // those in which speakers differ more (`phi`) count more
     for (std::size_t t = 0; t < count; ++t) {
         constexpr double ln2Pi = 1.8378770664093453; // the logarithm of 2 * 3.14159...
         const auto row = features.row(t);
@@ -79,11 +79,11 @@ VBxOutput runVBx(const Matrix<double>& features, std::vector<double> phi, Matrix
         for (std::size_t d = 0; d < dimension; ++d) scaledFeatures(t, d) *= std::sqrt(phi[d]);
     }
 
-    const double ratio = Fa / Fb; // how much an embedding weighs against the regularisation
+    const double evidenceRatio = Fa / Fb; // weights of the embeddings' evidence and of the regularisation
     for (int iteration = 0; iteration < maxIterations; ++iteration) {
         platform::checkCancellation();
-        std::vector<double> weight(speakers, 0);
-        for (std::size_t t = 0; t < count; ++t) platform::addScaled(weight, 1, shares.row(t));
+        std::vector<double> shareSums(speakers, 0);
+        for (std::size_t t = 0; t < count; ++t) platform::addScaled(shareSums, 1, shares.row(t));
 
         // From the current shares, compute each speaker's mean and variance in each dimension.
         Matrix<double> means = platform::multiplyTransposedBy(shares, scaledFeatures);
@@ -91,10 +91,10 @@ VBxOutput runVBx(const Matrix<double>& features, std::vector<double> phi, Matrix
         for (std::size_t s = 0; s < speakers; ++s) {
             double squares = 0;
             for (std::size_t d = 0; d < dimension; ++d) {
-                const double precision = ratio * weight[s] * phi[d] + 1;
+                const double precision = evidenceRatio * shareSums[s] * phi[d] + 1;
                 const double variance = precision <= 1e-12 ? 1e12 : 1 / precision;
                 double& mean = means(s, d); // still a weighted sum
-                mean = ratio * variance * mean;
+                mean = evidenceRatio * variance * mean;
                 squares += (mean * mean + variance) * phi[d];
                 regularization += std::log(variance) - variance - mean * mean + 1;
             }
@@ -106,10 +106,10 @@ VBxOutput runVBx(const Matrix<double>& features, std::vector<double> phi, Matrix
         double evidence = 0;
         std::fill(overallShares.begin(), overallShares.end(), 0);
         for (std::size_t t = 0; t < count; ++t) {
-            const auto row = shares.row(t); // still products, then logarithms, and at last shares
-            for (std::size_t s = 0; s < speakers; ++s)
+            const auto row = shares.row(t);            // dot products so far
+            for (std::size_t s = 0; s < speakers; ++s) // turns them into logarithms
                 row[s] = Fa * (row[s] + embeddingTerms[t]) + speakerTerms[s];
-            const double embeddingEvidence = softmax(row);
+            const double embeddingEvidence = softmax(row); // turns them into shares
             evidence += embeddingEvidence;
             platform::addScaled(overallShares, 1, row);
         }
@@ -184,8 +184,8 @@ VBxOutput VBxClustering::applyConstraints(VBxOutput output, const Matrix<double>
     if (!constraints) return output;
     const int minimum = constraints->minSpeakers, maximum = constraints->maxSpeakers;
     const auto isAllowed = [&](int count) { return minimum <= count && count <= maximum; };
-    // An active speaker may have only small shares, and be the most likely speaker of no embedding. The
-    // number of speakers must be allowed both with and without such speakers.
+    // "Active" speakers have a share in the embeddings that isn't negligible. "Assigned" ones are the most
+    // likely speaker of at least one embedding. Both numbers must be allowed.
     const int assigned = output.assignedClusterCount(), active = output.activeClusterCount();
     if (isAllowed(assigned) && isAllowed(active)) return output;
     const int observed = isAllowed(assigned) ? active : assigned;

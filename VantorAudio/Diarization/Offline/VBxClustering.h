@@ -37,11 +37,11 @@ class VBxClustering {
 public:
     VBxClustering(const OfflineDiarizerConfig& config, std::vector<double> psi);
 
-    /// Takes one row of PLDATransform's features and one initial label per embedding.
+    /// Takes PLDATransform's features ("rho") and an initial label for each embedding.
     VBxOutput refine(const platform::Matrix<double>& rhoFeatures, std::span<const int> initialClusters) const;
 
     /// If the speaker count is out of bounds, clusters the embeddings again, with the nearest allowed count.
-    /// Despite their name, `trainingEmbeddings` are those from which the `rhoFeatures` were computed.
+    /// `trainingEmbeddings` are the embeddings whose features `refine` got.
     static VBxOutput applyConstraints(VBxOutput output, const platform::Matrix<double>& trainingEmbeddings,
                                       const std::optional<SpeakerCountConstraints>& constraints);
 

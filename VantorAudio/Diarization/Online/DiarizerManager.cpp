@@ -44,7 +44,8 @@ void addTurns(const LocalSpeaker& speaker, const Matrix<float>& activity, double
         const std::size_t first = frame;
         while (frame < activity.rows() && speaks(frame)) ++frame;
         const double begin = start + double(first) * frameStep, end = start + double(frame) * frameStep;
-        // All of the speaker's frames in the chunk count for each turn, so the quality can exceed 1.
+        // `activeFrames` counts the speaker's frames in the whole chunk, not just in this turn. So the
+        // quality is higher for shorter turns, and can exceed 1.
         const float quality = speaker.activeFrames / float(frame - first) * embeddingStrength;
         if (float(end - begin) >= minDuration)
             turns.emplace_back(speaker.id, speaker.embedding, float(begin), float(end), quality);
@@ -66,7 +67,7 @@ ChunkEmbedding chunkEmbedding(const LocalSpeaker& speaker, const Matrix<float>& 
             start + double(first) * frameStep,
             start + double(end) * frameStep,
             speaker.embedding,
-            {}};
+            /*rho128=*/{}}; // only the offline diarizer has these features
 }
 
 /// Returns the number of frames into which the model divides a chunk. Some models don't declare it, because
@@ -105,6 +106,7 @@ struct DiarizerManager::Chunk {
 
 DiarizerManager::DiarizerManager(const DiarizerConfig& config)
     : config_(config),
+      // DiarizerConfig::clusteringThreshold explains the two factors.
       speakerManager_(/*speakerThreshold=*/config.clusteringThreshold * 1.2f,
                       /*embeddingThreshold=*/config.clusteringThreshold * 0.8f, config.minSpeechDuration,
                       config.minEmbeddingUpdateDuration) {
@@ -133,6 +135,7 @@ void DiarizerManager::cleanup() {
 }
 
 void DiarizerManager::initializeKnownSpeakers(const std::vector<Speaker>& speakers) {
+    // `skip` ignores speakers whose id is already taken.
     speakerManager_.initializeKnownSpeakers(speakers, SpeakerInitializationMode::skip,
                                             /*preserveIfPermanent=*/true);
 }
@@ -231,7 +234,8 @@ std::vector<float> DiarizerManager::extractSpeakerEmbedding(std::span<const floa
     const Matrix<float> fullMask(1, frameCount(models_->segmentationModel), 1); // listen to all frames
     const auto window =
         samples.first(std::min(samples.size(), std::size_t(EmbeddingExtractor::windowLength)));
-    // The configured minimum is for a speaker's part in a conversation. The mask always reaches the default.
+    // The configured minimum is for a speaker's part in a conversation. Here, all frames count, and these are
+    // always more than the default minimum.
     const float minActiveFrames = DiarizerConfig().minActiveFramesCount;
     return embeddingExtractor_->getEmbeddings(window, fullMask, minActiveFrames).at(0);
 }

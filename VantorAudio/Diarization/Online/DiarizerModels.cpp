@@ -39,7 +39,7 @@ platform::MLModelConfiguration DiarizerModels::defaultConfiguration() {
     using enum platform::MLComputeUnits;
     platform::MLModelConfiguration configuration;
     configuration.allowLowPrecisionAccumulationOnGPU = true;
-    const bool isAutomatedBuild = platform::environment::get("CI").has_value();
+    const bool isAutomatedBuild = platform::environment::get("CI").has_value(); // may lack a GPU
     configuration.computeUnits = isAutomatedBuild ? cpuAndNeuralEngine : all;
     return configuration;
 }

@@ -20,9 +20,9 @@ struct DiarizerModels {
     /// variable CI tells that this is such a build.
     static platform::MLModelConfiguration defaultConfiguration();
 
-    /// Loads the models and downloads what is missing. `directory` is the folder of the models. Only its
-    /// parent counts, because the folder is always called "speaker-diarization": for "models/mine", the
-    /// function uses "models/speaker-diarization". Throws what ModelHub throws, and DiarizerError.
+    /// Loads the models and downloads what is missing. `directory` is the folder of the models, whose name is
+    /// always taken to be "speaker-diarization": "models/mine" stands for "models/speaker-diarization".
+    /// Throws what ModelHub throws, and DiarizerError.
     static DiarizerModels load(const std::optional<platform::Path>& directory = {},
                                const platform::MLModelConfiguration& configuration = defaultConfiguration(),
                                const ProgressHandler& progressHandler = {});

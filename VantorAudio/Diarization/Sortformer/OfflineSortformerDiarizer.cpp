@@ -104,7 +104,7 @@ OfflineSortformerDiarizer::processComplete(const platform::Path& audioFile) {
 std::shared_ptr<DiarizerTimeline>
 OfflineSortformerDiarizer::processComplete(std::span<const float> samples,
                                            std::optional<double> sourceSampleRate) {
-    constexpr std::int64_t slots = Config::numSpeakers;
+    constexpr std::int64_t slots = Config::numSpeakers; // the model assigns each speaker to one
     std::lock_guard lock(mutex_);
     if (!models_) throw SortformerError(Case::notInitialized);
 
@@ -126,13 +126,13 @@ OfflineSortformerDiarizer::processComplete(std::span<const float> samples,
         const std::int64_t firstFrame = windows++ * step;
         const std::int64_t sharedFrames = std::min(std::ssize(predictions) / slots - firstFrame, frames);
         predictions.resize(std::max(predictions.size(), std::size_t((firstFrame + frames) * slots)));
-        const std::span recorded = std::span(predictions).subspan(std::size_t(firstFrame * slots));
-        const auto slotInRecording =
-            SortformerSpeakerStitcher::alignment(recorded, windowPredictions, sharedFrames, slots);
+        const std::span destination = std::span(predictions).subspan(std::size_t(firstFrame * slots));
+        const auto destinationSlot =
+            SortformerSpeakerStitcher::alignment(destination, windowPredictions, sharedFrames, slots);
         for (std::int64_t frame = 0; frame < frames; ++frame)
             for (std::int64_t slot = 0; slot < slots; ++slot) {
                 const float prediction = windowPredictions[std::size_t(frame * slots + slot)];
-                float& value = recorded[std::size_t(frame * slots + slotInRecording[std::size_t(slot)])];
+                float& value = destination[std::size_t(frame * slots + destinationSlot[std::size_t(slot)])];
                 value = frame < sharedFrames ? (value + prediction) / 2 : prediction;
             }
         if (window->length < Config::windowMelFrames) break;

@@ -44,7 +44,7 @@ MelChunkStream SortformerDiarizer::makeStream() const {
     return MelChunkStream({.core = config_.coreFrames(),
                            .leftContext = config_.chunkLeftContext * config_.subsamplingFactor,
                            .rightContext = config_.chunkRightContext * config_.subsamplingFactor,
-                           .samplesAfterMiddle = config_.melWindow / 2});
+                           .samplesAfterFrameMiddle = config_.melWindow / 2});
 }
 
 void SortformerDiarizer::initialize(const platform::Path& mainModelPath,
@@ -164,8 +164,8 @@ std::optional<DiarizerTimelineUpdate> SortformerDiarizer::finalizeSession() {
     if (finalized_) return std::nullopt;
     stream_.end();
     runReadyChunks(/*hasEnded=*/true);
-    // No further chunk will correct the tentative frames, so they become final. If there are no new
-    // predictions, these are the tentative frames that the timeline already has.
+    // No further chunk will correct the tentative frames, so they become final: those of the new predictions
+    // or, if there are none, those in the timeline.
     StreamingUpdateResult pending = std::exchange(pendingPredictions_, {});
     std::vector<float>& predictions = pending.confirmed;
     if (predictions.empty()) pending.tentative = timeline_->tentativePredictions();

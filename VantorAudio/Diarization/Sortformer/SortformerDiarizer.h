@@ -71,7 +71,7 @@ private:
     void step(const MelChunkStream::Chunk& chunk, SortformerStreamingState& state,
               StreamingUpdateResult& predictions) const;
     /// Runs the network on the chunks of the stream that are complete, including their right context. If the
-    /// stream `hasEnded`, also processes the last ones, which lack some or all of it.
+    /// stream `hasEnded`, also processes the last chunks, whose right context is incomplete.
     void runReadyChunks(bool hasEnded);
 
     const SortformerConfig config_;

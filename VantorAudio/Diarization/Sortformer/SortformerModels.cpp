@@ -106,7 +106,7 @@ MLComputeUnits SortformerModels::recommendedComputeUnits(const SortformerConfig&
 }
 
 platform::MLModelConfiguration SortformerModels::defaultConfiguration() {
-    const bool isAutomatedBuild = platform::environment::get("CI").has_value();
+    const bool isAutomatedBuild = platform::environment::get("CI").has_value(); // may lack a GPU
     return MLModelConfigurationUtils::defaultConfiguration(
         isAutomatedBuild ? MLComputeUnits::cpuAndNeuralEngine : MLComputeUnits::all);
 }

@@ -33,8 +33,9 @@ public:
     /// Returns the units that the functions above use by default: all, or only the CPU for a large fp16 model
     /// on a computer with less than 8 GB of memory.
     static platform::MLComputeUnits recommendedComputeUnits(const SortformerConfig& config);
-    /// Uses all processors, but not the GPU in automated builds, whose machines may lack one. The environment
-    /// variable CI tells that this is such a build.
+    /// Returns a configuration for callers that open the model themselves: for all processors, but not for
+    /// the GPU in automated builds, whose machines may lack one. The environment variable CI marks such
+    /// builds.
     static platform::MLModelConfiguration defaultConfiguration();
 
     /// The lengths that the model was built for, in encoder frames.

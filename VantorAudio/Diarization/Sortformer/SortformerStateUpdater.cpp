@@ -26,6 +26,7 @@ StreamingUpdateResult SortformerStateUpdater::streamingUpdate(SortformerStreamin
                                   fmt::format("Not enough predictions for {} in streaming update: {} > {}",
                                               subject, needed, preds.size()));
     };
+    // The last check for predictions includes the others, which only give a more exact message.
     if (state.fifoLength > 0) requirePredictions("FIFO", memoryFrames);
     if (core < 0)
         throw SortformerError(Case::insufficientChunkLength,

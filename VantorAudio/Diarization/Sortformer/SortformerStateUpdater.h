@@ -37,8 +37,8 @@ public:
 
     /// Updates the memory and returns the probabilities for the chunk. `chunk` holds the embeddings of all
     /// its frames, which begin and end with `leftContext` and `rightContext` frames of context. `preds` holds
-    /// the probabilities for cache, queue and chunk, one after the other. If there are too few values, throws
-    /// SortformerError and changes nothing.
+    /// the probabilities for the memory's cache, for its queue, and for the chunk. If there are too few
+    /// values, throws SortformerError and changes nothing.
     StreamingUpdateResult streamingUpdate(SortformerStreamingState& state, std::span<const float> chunk,
                                           std::span<const float> preds, std::int64_t leftContext,
                                           std::int64_t rightContext) const;

@@ -98,8 +98,8 @@ public:
     void append(const DiarizerSegment& segment) { append(segment, segment.isFinalized); }
     void appendFinalized(const DiarizerSegment& segment) { append(segment, true); }
     void appendTentative(const DiarizerSegment& segment) { append(segment, false); }
-    /// Moves the tentative segments to the finalized ones. Their `isFinalized` stays false: it tells whether
-    /// a segment was final when it was found.
+    /// Moves the tentative segments to the finalized ones. Doesn't change their `isFinalized`, which tells
+    /// whether a segment was already final when it was found.
     void finalize();
     void clearTentative(bool keepingCapacity = true);
     void reset(); ///< removes all segments

@@ -77,6 +77,8 @@ public:
     /// Called after the last finalized frame. Emits the latest segment if the pause after it is already too
     /// long for another run to continue it. Returns the state for the next chunk.
     SegmentScratch endFinalized(std::int64_t end) {
+        // The next run can't begin before `end` - `onsetPadFrames`. Subtracting `offsetPadFrames`, too, only
+        // delays the segment a little.
         const std::int64_t boundary =
             end - config_.minFramesOff - config_.onsetPadFrames - config_.offsetPadFrames;
         if (state_.hasSegment && state_.endFrame < boundary) {
@@ -88,14 +90,14 @@ public:
 
     /// Called after the last tentative frame. Emits all speech found so far, even if it isn't complete.
     void endTentative(std::int64_t end) {
-        if (state_.hasSegment) emit(state_.endFrame);
+        if (state_.hasSegment) emit(state_.endFrame); // the frames end in the pause after a run
         if (!state_.speaking) return;
         const std::int64_t runEnd = end + config_.offsetPadFrames;
         if (isRunLongEnough(runEnd)) {
             mergeRun();
             emit(runEnd);
         } else if (runEnd >= state_.startFrame + minLength()) {
-            emit(state_.endFrame); // the run continues a segment, which is long enough without it
+            emit(state_.endFrame); // the run is too short, but continues a segment: emit only the segment
         }
     }
 
@@ -118,7 +120,7 @@ private:
         if (state_.hasSegment && !continues) emit(state_.endFrame);
         if (!continues) state_.startFrame = start;
         state_.speaking = true;
-        state_.hasSegment = false; // only true between two runs
+        state_.hasSegment = false; // until the run ends
     }
 
     void endRun(std::int64_t end) {
@@ -128,8 +130,9 @@ private:
             state_.endFrame = end;
             state_.hasSegment = true;
         } else {
-            // Drop the run. If it continued a segment, the next run may still continue that one. If it began
-            // a segment, nothing is left: `endFrame` is that of an earlier segment, before `startFrame`.
+            // Drop the run. If it continued a segment, the next run may still continue the same segment.
+            // Otherwise, `startFrame` is where this run began, and `endFrame` is where an earlier segment
+            // ended.
             const bool continuedSegment = state_.endFrame >= state_.startFrame + minLength();
             state_.hasSegment = continuedSegment;
         }
@@ -303,8 +306,8 @@ DiarizerTimelineUpdate DiarizerTimeline::segment(DiarizerChunkResult chunk) {
 std::vector<DiarizerSegment> DiarizerTimeline::updateSegments(std::span<const float> predictions,
                                                               bool isFinalized) {
     std::vector<DiarizerSegment> segments;
-    // Without new finalized frames, there are no new finalized segments. But speech that is still going on is
-    // a tentative segment even without tentative frames.
+    // Without new finalized frames, there are no new finalized segments. But the tentative segments are
+    // always updated: speech in finalized frames is tentative, too, while it is still going on.
     if (predictions.empty() && isFinalized) return segments;
     const std::int64_t slots = config_.numSpeakers, frames = std::ssize(predictions) / slots;
     for (std::int64_t slot = 0; slot < slots; ++slot) {

@@ -110,8 +110,8 @@ public:
     /// fill whole frames, throws DiarizerTimelineError and changes nothing, as `addChunk` and `rebuild` do.
     DiarizerTimelineUpdate addPredictions(std::vector<float> finalizedPredictions,
                                           std::vector<float> tentativePredictions);
-    /// Like `addPredictions`, but advances the stream by the chunk's `finalizedFrameCount`, even if the chunk
-    /// holds more or fewer predictions. Ignores its `startFrame`.
+    /// Like `addPredictions`, but relies on the chunk's `finalizedFrameCount` to advance the stream. Ignores
+    /// the chunk's `startFrame`.
     DiarizerTimelineUpdate addChunk(DiarizerChunkResult chunk);
     /// Starts over with the model's output for a whole recording. With `keepingSpeakers`, the speakers stay,
     /// but lose their old segments. `isComplete` ends the stream, like `finalize`.
@@ -151,7 +151,7 @@ private:
     /// separately ("unmerged") until it ends, because short runs are dropped. INT64_MIN stands for no frame.
     struct SegmentScratch {
         bool speaking = false;   ///< a run is in progress
-        bool hasSegment = false; ///< the last run has ended, but the next one may continue the segment
+        bool hasSegment = false; ///< set only between two runs: the next one may continue the segment
         std::int64_t startFrame = INT64_MIN, endFrame = INT64_MIN;
         float activitySum = 0;
         std::int64_t activeFrameCount = 0;

@@ -22,19 +22,19 @@ namespace {
 
 constexpr double notANumber = std::numeric_limits<double>::quiet_NaN();
 
-constexpr double radian = std::numbers::pi / 180; ///< in a degree
+constexpr double degree = std::numbers::pi / 180; ///< in radians
 
 /// Returns points on the unit circle.
 Matrix<double> directions(std::initializer_list<double> degrees) {
     Matrix<double> points;
     for (const double angle : degrees)
         points.appendRow(
-            std::span<const double>(std::vector{std::cos(angle * radian), std::sin(angle * radian)}));
+            std::span<const double>(std::vector{std::cos(angle * degree), std::sin(angle * degree)}));
     return points;
 }
 
 /// Returns the distance between two points on the unit circle.
-double distance(double degrees) { return 2 * std::sin(degrees / 2 * radian); }
+double distance(double degrees) { return 2 * std::sin(degrees / 2 * degree); }
 
 /// Returns a row for each merge: the numbers of both clusters, their distance, and the number of points in
 /// the new cluster. The new cluster gets the next number.
@@ -111,13 +111,13 @@ TEST(AHCClustering, MergesClustersWithinTheThreshold) {
     const std::vector<Case> cases{
         {fan, distance(5), {0, 1, 2, 3, 4}},
         {fan, distance(20), {0, 0, 1, 1, 2}},
-        {fan, distance(45), {0, 0, 1, 1, 0}},
-        {fan, 3, {0, 0, 0, 0, 0}}, // no distance is greater than 2
+        {fan, distance(45), {0, 0, 1, 1, 0}}, // 45 is nearer to 0 and 10 than to 90 and 100
+        {fan, 3, {0, 0, 0, 0, 0}},            // no distance is greater than 2
         {fan, notANumber, {0, 1, 2, 3, 4}},
         {axes, 0, {0, 1, 1}},
         {{{0, 0}, {1, 0}}, .9, {0, 1}}, // silence has distance 1 to everybody
         {{{0, 0}, {1, 0}}, 1, {0, 0}},
-        {{{1, 0}, {1, 0}, {notANumber, 0}}, 1, {0, 1, 2}},
+        {{{1, 0}, {1, 0}, {notANumber, 0}}, 1, {0, 1, 2}}, // an invalid point prevents any merge
         {{{1, 0}}, .6, {0}},
         {{}, .6, {}},
     };
@@ -162,10 +162,11 @@ TEST(AHCClustering, MergesInTheOrderOfTheClosestPairs) {
                 if (distance < least) std::tie(least, first, second) = std::tuple(distance, a, b);
             }
         Cluster &a = clusters[first], &b = clusters[second];
-        EXPECT_EQ(found(merge, 0), double(a.id));
-        EXPECT_EQ(found(merge, 1), double(b.id));
-        EXPECT_NEAR(found(merge, 2), std::sqrt(least), 1e-9);
-        EXPECT_EQ(found(merge, 3), a.size + b.size);
+        enum Column { firstCluster, secondCluster, distanceBetween, size }; // see `merges`
+        EXPECT_EQ(found(merge, firstCluster), double(a.id));
+        EXPECT_EQ(found(merge, secondCluster), double(b.id));
+        EXPECT_NEAR(found(merge, distanceBetween), std::sqrt(least), 1e-9);
+        EXPECT_EQ(found(merge, size), a.size + b.size);
         for (std::size_t d = 0; d < dimension; ++d)
             a.centroid[d] = (a.size * a.centroid[d] + b.size * b.centroid[d]) / (a.size + b.size);
         Cluster joined{count + merge, a.size + b.size, a.centroid};
@@ -185,7 +186,7 @@ TEST(VBxClustering, EndsWhenAnIterationChangesNothing) {
 }
 
 TEST(VBxClustering, ASpeakerWithTooLittleEvidenceFades) {
-    // The second speaker loses their only embedding, and nearly all of their share.
+    // The second speaker loses their only embedding. They stay active, with a tiny share (`pi`).
     const VBxOutput output =
         vbx.refine({{10, 0}, {10, 1}, {0, 10}}, /*initialClusters=*/std::vector{0, 0, 1});
     EXPECT_THAT(output.hardClusters, ElementsAre(0, 0, 0));
@@ -224,8 +225,9 @@ TEST(SpeakerCountConstraints, ReconcilesContradictoryCounts) {
 
 TEST(SpeakerCountConstraints, ReclustersIfTheCountIsOutOfBounds) {
     const Matrix<double> embeddings = directions({0, 1, 90, 91, 180, 181});
-    // "Winners" are speakers who are the most likely one for an embedding. "Active" are those who have a
-    // share overall. If one of these two counts is out of bounds, it is corrected.
+    // "Winners" are speakers who are the most likely one for an embedding. "Active" are those with more than
+    // a tiny share in the embeddings as a whole (`pi`). If one of these two counts is out of bounds, it is
+    // corrected.
     const auto output = [&](int winners, int active) {
         VBxOutput result;
         result.numClusters = 4;

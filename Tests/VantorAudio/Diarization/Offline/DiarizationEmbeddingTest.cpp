@@ -21,8 +21,8 @@ namespace {
 constexpr int windowSamples = 1000, segmentationFrames = 10, embeddingFrames = 100;
 constexpr double frameSeconds = 0.1; ///< of the segmentation
 
-/// The elements of a scripted embedding: the window's first sample, and the number of frames listened to.
-constexpr std::size_t firstSample = 0, heardFrames = 1;
+/// Which elements of a scripted embedding hold the window's first sample, and the number of frames heard.
+constexpr std::size_t placeOfFirstSample = 0, placeOfFrameCount = 1;
 
 /// The filterbank features are the sound itself.
 struct ScriptedNetworks {
@@ -33,7 +33,7 @@ struct ScriptedNetworks {
 
     ScriptedNetworks() {
         config.segmentation.windowDurationSeconds = 1;
-        config.segmentation.sampleRate = windowSamples;
+        config.segmentation.sampleRate = windowSamples; // per second, and a window lasts one second
         config.embedding.minSegmentDurationSeconds = 0.1;
         config.embedding.batchSize = 4;
     }
@@ -50,8 +50,8 @@ struct ScriptedNetworks {
                       [this](const platform::MLFeatureProvider& input) -> Outputs {
                           const auto output = zeros({1, 256});
                           const auto weights = input.multiArray("weights")->toFloats();
-                          output.set(firstSample, (*input.multiArray("fbank_features"))[0]);
-                          output.set(heardFrames, platform::sum(weights));
+                          output.set(placeOfFirstSample, (*input.multiArray("fbank_features"))[0]);
+                          output.set(placeOfFrameCount, platform::sum(weights));
                           ++embeddingRuns;
                           return {{"embedding", output}};
                       });
@@ -112,14 +112,16 @@ TEST(OfflineEmbeddingExtractor, EmbedsEachSpeakerWhoTalksAloneLongEnough) {
         EXPECT_EQ(found[i].speakerIndex, speaker) << i;
         EXPECT_EQ(found[i].startFrame, startFrame) << i;
         EXPECT_EQ(found[i].endFrame, endFrame) << i;
-        EXPECT_NEAR(found[i].startTime, chunk + frameSeconds * startFrame, 1e-9) << i;
-        EXPECT_NEAR(found[i].endTime, chunk + frameSeconds * (endFrame + 1), 1e-9) << i;
+        const double windowStart = chunk; // in seconds: a chunk is a window, and lasts one
+        EXPECT_NEAR(found[i].startTime, windowStart + frameSeconds * startFrame, 1e-9) << i;
+        EXPECT_NEAR(found[i].endTime, windowStart + frameSeconds * (endFrame + 1), 1e-9) << i;
         // The embedding is made of this window's sound, and `rho128` of this embedding.
-        EXPECT_EQ(found[i].embedding256[firstSample], float(windowSamples * chunk + 1)) << i;
+        EXPECT_EQ(found[i].embedding256[placeOfFirstSample], float(windowSamples * chunk + 1)) << i;
         const int frames = endFrame - startFrame + 1;
-        EXPECT_NEAR(found[i].embedding256[heardFrames], frames * embeddingFrames / segmentationFrames, 1)
+        EXPECT_NEAR(found[i].embedding256[placeOfFrameCount], frames * embeddingFrames / segmentationFrames,
+                    1)
             << i;
-        EXPECT_EQ(found[i].rho128[firstSample], found[i].embedding256[firstSample]) << i;
+        EXPECT_EQ(found[i].rho128[placeOfFirstSample], found[i].embedding256[placeOfFirstSample]) << i;
     }
     // The last window extends past the end, and is padded with silence.
     EXPECT_EQ(networks.sounds.back()[499], 2500);
@@ -137,7 +139,7 @@ TEST(OfflineEmbeddingExtractor, ListensToOverlapIfASpeakerHardlyTalksAlone) {
     EXPECT_EQ(found[0].endFrame, 5) << "the frames with both speakers count, too";
 }
 
-TEST(OfflineEmbeddingExtractor, EmbedsSpeakersWhoAreNeverAloneOnRequest) {
+TEST(OfflineEmbeddingExtractor, OnRequestEmbedsSpeakersWhoAreNeverAlone) {
     ScriptedNetworks networks;
     networks.config.embedding.excludeOverlap = false;
     const auto found = networks.extractor().extractEmbeddings(NumberedSamples(1000), overlap);
@@ -149,7 +151,7 @@ TEST(OfflineEmbeddingExtractor, SimilarMasksShareAnEmbeddingWithinABatch) {
     const auto sixWindows = windows(std::vector(6, std::vector<std::string>{"####......"}), frameSeconds);
     const auto embeddingRuns = [&](std::optional<float> minSimilarity) {
         ScriptedNetworks networks;
-        networks.config.embedding.skipStrategy = minSimilarity;
+        networks.config.embedding.skipStrategy = minSimilarity; // of masks that share an embedding
         const auto found = networks.extractor().extractEmbeddings(NumberedSamples(6000), sixWindows);
         EXPECT_EQ(found.size(), 6u);
         return networks.embeddingRuns - 1; // without the warm-up
@@ -217,7 +219,7 @@ TEST(PLDATransform, ScoresCompareDirections) {
     const std::vector<double> a(128, 1), opposite(128, -2), zero(128), shorter(127, 1);
     EXPECT_NEAR(PLDATransform::score(a, opposite), -1, 1e-12);
     EXPECT_EQ(PLDATransform::score(a, zero), 0);
-    EXPECT_EQ(PLDATransform::score(shorter, shorter), 0);
+    EXPECT_EQ(PLDATransform::score(shorter, shorter), 0); // only vectors with 128 elements have a score
 }
 
 TEST(SpanEmbedding, CutsLongSpansIntoNearlyEqualPieces) {
@@ -240,11 +242,11 @@ TEST(SpanEmbedding, EmbedsSpansOfAnyLength) {
     ASSERT_EQ(networks.sounds.size(), 1 + 3u);
     EXPECT_EQ(networks.sounds[0][399], 900);
     EXPECT_EQ(networks.sounds[0][400], 501);
-    EXPECT_EQ(embeddings[0][firstSample], 501);
-    EXPECT_EQ(embeddings[0][heardFrames], embeddingFrames) << "all";
-    EXPECT_FLOAT_EQ(embeddings[1][firstSample], (1001 + 1701 + 2401) / 3.0f);
-    // For a single span, only its first window is used.
-    EXPECT_EQ(extractor.embedSpan(NumberedSamples(4000), 1, 3.1)[firstSample], 1001);
+    EXPECT_EQ(embeddings[0][placeOfFirstSample], 501);
+    EXPECT_EQ(embeddings[0][placeOfFrameCount], embeddingFrames) << "all";
+    EXPECT_FLOAT_EQ(embeddings[1][placeOfFirstSample], (1001 + 1701 + 2401) / 3.0f);
+    // Unlike `embedSpans`, `embedSpan` uses only the first window of a span.
+    EXPECT_EQ(extractor.embedSpan(NumberedSamples(4000), 1, 3.1)[placeOfFirstSample], 1001);
     EXPECT_TRUE(extractor.embedSpans(NumberedSamples(4000), {}).empty());
 }
 

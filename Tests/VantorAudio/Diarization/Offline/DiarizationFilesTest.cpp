@@ -10,7 +10,7 @@ using namespace vantor;
 using platform::Path;
 namespace files = platform::files;
 
-/// The diarizer's own files are downloaded and repaired.
+/// The diarizer downloads and repairs its files.
 class DiarizerFiles : public HubTest {
 protected:
     static constexpr auto repository = "VantorInference/speaker-diarization-coreml";
@@ -27,8 +27,8 @@ protected:
         EXPECT_TRUE(files::exists(folder / "Segmentation.mlmodelc/model.mil")) << why;
         EXPECT_EQ(server.hub.requests().size() - before, requests) << why;
     }
-    /// The hub is asked for its latest commit, then for the list of its files.
-    static constexpr std::size_t commitRequest = 1, listRequest = 1;
+    /// How many requests ask the hub for its latest commit, and then for the list of its files.
+    static constexpr std::size_t requestsForCommit = 1, requestsForList = 1;
     const std::string listAddress = std::string("/api/models/") + repository + "/tree/main";
 };
 
@@ -78,9 +78,9 @@ TEST_F(DiarizerFiles, StayWhenAMissingOneCannotBeDownloaded) {
     install();
     files::remove(folder / "FBank.mlmodelc");
     server.hub.on(listAddress, {.sendsNothing = true}); // hangs up without an answer
-    expectKept("the connection is lost, so it is tried three times", commitRequest + 3 * listRequest);
+    expectKept("the connection is lost, so it is tried three times", requestsForCommit + 3 * requestsForList);
     server.hub.on(listAddress, {.body = "[{\"type\":"});
-    expectKept("the hub's answer is cut", commitRequest + listRequest);
+    expectKept("the hub's answer is cut", requestsForCommit + requestsForList);
     {
         const platform::Cancellation cancellation;
         cancellation.cancel();
@@ -99,12 +99,13 @@ TEST_F(DiarizerFiles, StayWhenADamagedOneCannotBeReplaced) {
     expectKept("offline", 0);
     ModelHub::setOfflineMode(false);
     server.hub.on(listAddress, {.status = 500, .body = "{}"});
-    expectKept("the hub is out of order", commitRequest + listRequest);
+    expectKept("the hub is out of order", requestsForCommit + requestsForList);
 }
 
 TEST_F(DiarizerFiles, AreUsedWhenAForcedDownloadFails) {
     install();
     server.hub.on(listAddress, {.status = 500, .body = "{}"});
     OfflineDiarizerManager().prepareModels(root.path(), {}, /*forceRedownload=*/true);
+    // This is what the log says when a forced download fails.
     EXPECT_TRUE(logged("Failed to purge diarizer cache during forced reload"));
 }

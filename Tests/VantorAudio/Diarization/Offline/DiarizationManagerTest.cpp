@@ -22,26 +22,28 @@ using testing::ElementsAre;
 namespace {
 
 constexpr int rate = 100, samplesPerFrame = 10;
+constexpr int windowFrames = rate / samplesPerFrame; ///< in a window of one second
 
-/// Returns a meeting from a digit for each tenth of a second: the speaker, or 0 for nobody. There are 100
-/// samples per second, which have the digits as values.
+/// Returns the sound of a meeting. `turns` has a digit for each tenth of a second: the speaker's number, or 0
+/// for nobody. There are 100 samples per second, which have these numbers as values.
 std::vector<float> meeting(const std::string& turns) {
     std::vector<float> samples;
     for (char who : turns) samples.insert(samples.end(), samplesPerFrame, float(who - '0'));
     return samples;
 }
 const std::string threeTurns = "00111111111111110000222222222222222200001111111111111100";
+constexpr std::size_t numberOfS2 = 2; ///< the diarizer calls the speakers "S1" and "S2"
 
-/// An embedding has this value in the element with the speaker's digit, and zeros elsewhere.
+/// An embedding has this value in the element with the speaker's number, and zeros elsewhere.
 constexpr float voiceStrength = 30;
 
-/// Networks that read those digits: ten frames in a window of one second.
-struct DigitNetworks {
+/// Networks that read the speakers' numbers from the samples. A window of one second has ten frames.
+struct ScriptedNetworks {
     OfflineDiarizerConfig config;
     std::function<void()> beforeSegmentation = [] {};
     std::function<void()> beforeEmbedding = [] {};
 
-    DigitNetworks() {
+    ScriptedNetworks() {
         config.segmentation.windowDurationSeconds = 1;
         config.segmentation.sampleRate = rate;
         config.embedding.minSegmentDurationSeconds = 0.2;
@@ -51,11 +53,11 @@ struct DigitNetworks {
         auto segmentation = makeModel({}, {}, [this](const platform::MLFeatureProvider& input) -> Outputs {
             beforeSegmentation();
             const auto audio = *input.multiArray("audio");
-            const auto output = zeros({audio.shape()[0], 10, 7});
+            const auto output = zeros({audio.shape()[0], windowFrames, /*classes=*/7});
             for (std::int64_t window = 0; window < audio.shape()[0]; ++window)
-                for (std::int64_t frame = 0; frame < 10; ++frame) {
-                    const auto digit = std::int64_t(audio[{window, 0, frame * samplesPerFrame}]);
-                    output.set({window, frame, digit}, /*score=*/9);
+                for (std::int64_t frame = 0; frame < windowFrames; ++frame) {
+                    const auto speaker = std::int64_t(audio[{window, 0, frame * samplesPerFrame}]);
+                    output.set({window, frame, speaker}, /*score=*/9);
                 }
             return {{"segments", output}};
         });
@@ -64,15 +66,17 @@ struct DigitNetworks {
                                    return {{"fbank_features", *input.multiArray("audio")}};
                                });
         auto embedding =
-            makeModel({{"fbank_features", {}}, {"weights", {{1, 10}}}}, {{"embedding", {}}},
+            makeModel({{"fbank_features", {}}, {"weights", {{1, windowFrames}}}}, {{"embedding", {}}},
                       [this](const platform::MLFeatureProvider& input) -> Outputs {
                           beforeEmbedding();
                           const auto output = zeros({1, 256});
                           const auto sound = *input.multiArray("fbank_features");
                           const auto weights = *input.multiArray("weights");
-                          for (std::int64_t frame = 0; frame < 10; ++frame)
-                              if (weights[frame] > 0)
-                                  output.set(std::int64_t(sound[frame * samplesPerFrame]), voiceStrength);
+                          for (std::int64_t frame = 0; frame < windowFrames; ++frame)
+                              if (weights[frame] > 0) {
+                                  const auto speaker = std::int64_t(sound[frame * samplesPerFrame]);
+                                  output.set(speaker, voiceStrength);
+                              }
                           return {{"embedding", output}};
                       });
         return {segmentation, fbank, embedding, projection(), std::vector<double>(128, 1)};
@@ -96,7 +100,7 @@ std::vector<std::string> turns(const DiarizationResult& result) {
 } // namespace
 
 TEST(OfflineDiarizerManager, TellsSpeakersApart) {
-    DigitNetworks networks;
+    ScriptedNetworks networks;
     networks.config.exposeChunkEmbeddings = true;
     std::vector<int> progress;
     int announcedWindows = 0;
@@ -110,18 +114,19 @@ TEST(OfflineDiarizerManager, TellsSpeakersApart) {
     EXPECT_EQ(std::ssize(progress), windows);
     EXPECT_EQ(progress.back(), windows);
     EXPECT_EQ(result.speakerDatabase->size(), 2u);
-    EXPECT_GT(result.speakerDatabase->at("S2")[/*digit=*/2], voiceStrength * 2 / 3);
+    // The speaker's embedding is a weighted mean, to which the other voice may contribute a little.
+    EXPECT_GT(result.speakerDatabase->at("S2")[numberOfS2], voiceStrength * 2 / 3);
     for (const ChunkEmbedding& embedding : *result.chunkEmbeddings)
         EXPECT_EQ(embedding.speakerId, embedding.speakerIndex == 0 ? "S1" : "S2");
     EXPECT_FALSE(result.timings->bottleneckStage().empty());
 }
 
 TEST(OfflineDiarizerManager, ProcessesOnlyTheNewPartOfALongerRecording) {
-    DigitNetworks networks;
+    ScriptedNetworks networks;
     networks.config.segmentation.batchSize = 1;
     networks.config.segmentation.stepRatio = 0.13; // offsets that no float represents exactly
     // Within a batch, embeddings may be reused, so batches have to begin at the same windows every time.
-    networks.config.embedding.skipStrategy = 0.0f; // reuses them even if they aren't similar at all
+    networks.config.embedding.skipStrategy = 0.0f; // no similarity is needed to reuse them
     networks.config.embedding.batchSize = 3;
     std::atomic<int> predictions = 0;
     networks.beforeSegmentation = [&] { ++predictions; };
@@ -155,14 +160,14 @@ TEST(OfflineDiarizerManager, ProcessesOnlyTheNewPartOfALongerRecording) {
 }
 
 TEST(OfflineDiarizerManager, RespectsAGivenSpeakerCount) {
-    DigitNetworks networks;
+    ScriptedNetworks networks;
     networks.config = networks.config.withSpeakersExactly(1);
     EXPECT_THAT(turns(networks.manager().process(meeting(threeTurns))),
                 ElementsAre("S1 0.2-1.6", "S1 2.0-3.6", "S1 4.0-5.4"));
 }
 
 TEST(OfflineDiarizerManager, ReportsWhyItFailed) {
-    const auto failure = [](DigitNetworks& networks, const std::string& digits) -> std::string {
+    const auto failure = [](ScriptedNetworks& networks, const std::string& digits) -> std::string {
         try {
             networks.manager().process(meeting(digits));
         } catch (const std::exception& error) {
@@ -170,19 +175,19 @@ TEST(OfflineDiarizerManager, ReportsWhyItFailed) {
         }
         return "";
     };
-    DigitNetworks silent;
+    ScriptedNetworks silent;
     EXPECT_EQ(failure(silent, ""), "No speech detected in audio");
     EXPECT_EQ(failure(silent, "000000000000"), "No speech detected in audio");
 
     // The networks work at the same time. If one fails, the other stops as well.
-    DigitNetworks deaf;
+    ScriptedNetworks deaf;
     deaf.beforeSegmentation = [] { throw std::runtime_error("deaf"); };
     EXPECT_EQ(failure(deaf, threeTurns), "deaf");
-    DigitNetworks mute;
+    ScriptedNetworks mute;
     mute.beforeEmbedding = [] { throw std::runtime_error("mute"); };
     EXPECT_EQ(failure(mute, threeTurns), "mute");
 
-    DigitNetworks broken;
+    ScriptedNetworks broken;
     broken.config.segmentation.stepRatio = 0;
     EXPECT_EQ(failure(broken, threeTurns),
               "Invalid configuration: segmentation.stepRatio must be within (0, 1], got 0.0");
@@ -191,7 +196,7 @@ TEST(OfflineDiarizerManager, ReportsWhyItFailed) {
 }
 
 TEST(OfflineDiarizerManager, CancellingEndsIt) {
-    DigitNetworks networks;
+    ScriptedNetworks networks;
     const platform::Cancellation cancellation;
     networks.beforeSegmentation = [&] { cancellation.cancel(); };
     auto manager = networks.manager();
@@ -200,7 +205,7 @@ TEST(OfflineDiarizerManager, CancellingEndsIt) {
 }
 
 TEST(OfflineDiarizerManager, ClustersDespiteInvalidEmbeddings) {
-    DigitNetworks networks;
+    ScriptedNetworks networks;
     auto manager = networks.manager();
     auto prepared = manager.prepare(meeting(threeTurns));
     const auto before = turns(manager.cluster(prepared));
@@ -213,13 +218,13 @@ TEST(OfflineDiarizerManager, ClustersDespiteInvalidEmbeddings) {
 }
 
 TEST(OfflineDiarizerManager, KeepsTheInitialClustersWithoutProjectedFeatures) {
-    DigitNetworks networks;
+    ScriptedNetworks networks;
     auto manager = networks.manager();
     auto prepared = manager.prepare(meeting(threeTurns));
     for (auto& embedding : prepared.timedEmbeddings) embedding.rho128.clear(); // the projected features
     const auto result = manager.cluster(prepared);
     EXPECT_THAT(turns(result), ElementsAre("S1 0.2-1.6", "S2 2.0-3.6", "S1 4.0-5.4"));
-    EXPECT_FLOAT_EQ(result.speakerDatabase->at("S2")[/*digit=*/2], voiceStrength);
+    EXPECT_FLOAT_EQ(result.speakerDatabase->at("S2")[numberOfS2], voiceStrength);
 }
 
 TEST(ConstrainedClusterAssignment, SpeakersOfOneWindowAreDifferentPersons) {

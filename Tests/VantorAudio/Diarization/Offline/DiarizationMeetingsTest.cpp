@@ -27,8 +27,8 @@ std::vector<Turn> readTurns(const platform::Path& file) {
 
 } // namespace
 
-/// Compares real networks on real sound with the results of a plain implementation of the same method. These
-/// are in the files that end with "-found.txt".
+/// Compares the turns that real networks find in real sound with those that a plain implementation of the
+/// same method has found. The latter are in the files that end with "-found.txt".
 TEST(SlowDiarizationTests, FindsEveryTurnWithinTwoFrames) {
     OfflineDiarizerManager manager;
     manager.initialize(OfflineDiarizerModels::load(voices));
@@ -36,16 +36,16 @@ TEST(SlowDiarizationTests, FindsEveryTurnWithinTwoFrames) {
     for (int meeting = 1; meeting <= 6; ++meeting) {
         SCOPED_TRACE(meeting);
         const std::string name = "meeting" + std::to_string(meeting);
-        const auto found =
+        const auto turns =
             manager.process(platform::SampleReader(voices / "meetings" / (name + ".flac"), 16000).readAll())
                 .segments;
         const auto expected = readTurns(voices / "meetings" / (name + "-found.txt"));
         ASSERT_GT(expected.size(), 1u);
-        ASSERT_EQ(found.size(), expected.size());
-        for (std::size_t i = 0; i < found.size(); ++i) {
-            EXPECT_NEAR(found[i].startTimeSeconds, expected[i].start, twoFrames);
-            EXPECT_NEAR(found[i].endTimeSeconds, expected[i].end, twoFrames);
-            EXPECT_EQ(found[i].speakerId, expected[i].speaker);
+        ASSERT_EQ(turns.size(), expected.size());
+        for (std::size_t i = 0; i < turns.size(); ++i) {
+            EXPECT_NEAR(turns[i].startTimeSeconds, expected[i].start, twoFrames);
+            EXPECT_NEAR(turns[i].endTimeSeconds, expected[i].end, twoFrames);
+            EXPECT_EQ(turns[i].speakerId, expected[i].speaker);
         }
     }
 }

@@ -8,7 +8,8 @@
 #include <functional>
 #include <numeric>
 
-/// Networks written as functions, drawings of speech, and a recording whose samples show their positions.
+/// Networks written as functions, speech drawn with a character per frame ("..###" is silence, then speech),
+/// and a recording whose samples show their positions.
 namespace diarizationModels {
 
 /// The samples are 1, 2, 3 and so on, so a test can see which of them a network got.
@@ -56,8 +57,8 @@ inline platform::MLModel projection(std::vector<int>* batches = nullptr) {
     });
 }
 
-/// Returns windows with up to three speakers, whose speech is drawn with a character per frame: "..###". By
-/// default, each window begins where the one before ends.
+/// Returns windows with up to three speakers, whose speech is drawn like "..###". By default, each window
+/// begins where the one before ends.
 inline vantor::SegmentationOutput windows(const std::vector<std::vector<std::string>>& speech,
                                           double frameSeconds, const std::vector<double>& offsets = {}) {
     const std::size_t frames = speech[0][0].size();

@@ -14,9 +14,10 @@ using testing::ElementsAre;
 
 namespace {
 
-/// Each window numbers its speakers on its own. So for each window, there is a row like {0, 1, nobody}: the
-/// first two are the speakers 0 and 1 of the recording, and the third isn't recognised.
 constexpr int nobody = ConstrainedClusterAssignment::noSpeaker;
+/// Each window numbers its three speakers on its own. This row tells who they are in the recording: the first
+/// is speaker 0, the second is speaker 1, and the third isn't recognised.
+const Matrix<int> speakersOfWindow{{0, 1, nobody}};
 
 /// Returns lines like "S1 0.00-2.50 quality 1.00".
 std::vector<std::string> summary(const std::vector<TimedSpeakerSegment>& segments) {
@@ -33,7 +34,7 @@ const Matrix<double> twoSpeakers{{1, 0}, {0, 1}}; ///< their embeddings
 std::vector<std::string> turns(const OfflineDiarizerConfig& config, double frameSeconds,
                                const std::string& first, const std::string& second) {
     return summary(OfflineReconstruction(config).buildSegments(windows({{first, second}}, frameSeconds),
-                                                               {{0, 1, nobody}}, twoSpeakers));
+                                                               speakersOfWindow, twoSpeakers));
 }
 
 } // namespace
@@ -41,14 +42,15 @@ std::vector<std::string> turns(const OfflineDiarizerConfig& config, double frame
 TEST(OfflineReconstruction, JoinsOverlappingWindows) {
     // The second window begins at 2 s, and has the two speakers in reverse order.
     const auto output = windows({{"###.", "..##"}, {"###.", "#..."}}, /*frameSeconds=*/1, {0, 2});
-    const auto segments =
-        OfflineReconstruction({}).buildSegments(output, {{0, 1, nobody}, {1, 0, nobody}}, twoSpeakers);
+    const Matrix<int> speakersOfWindows{{0, 1, nobody}, {1, 0, nobody}};
+    const auto segments = OfflineReconstruction({}).buildSegments(output, speakersOfWindows, twoSpeakers);
     EXPECT_THAT(summary(segments), ElementsAre("S1 0.00-3.00 quality 1.00", "S2 2.00-5.00 quality 1.00"));
     EXPECT_THAT(segments[1].embedding, ElementsAre(0, 1));
 }
 
-TEST(OfflineReconstruction, RoundsHalfASpeakerToAnEvenNumber) {
-    // Both windows cover the same time. In its first second, 0.5 speakers talk on average, then 1.5.
+TEST(OfflineReconstruction, RoundsHalvesOfTheSpeakerCountToEven) {
+    // Both windows cover the same two seconds. The mean of their speaker counts is 0.5, then 1.5. So it is
+    // rounded to 0, then to 2.
     const auto output = windows({{"##", ".#"}, {".#", ".."}}, /*frameSeconds=*/1, {0, 0});
     const Matrix<int> sameOrder{{0, 1, nobody}, {0, 1, nobody}};
     EXPECT_THAT(summary(OfflineReconstruction({}).buildSegments(output, sameOrder, twoSpeakers)),
@@ -57,7 +59,7 @@ TEST(OfflineReconstruction, RoundsHalfASpeakerToAnEvenNumber) {
 
 TEST(OfflineReconstruction, GuessesTheFirstSpeakerIfNobodyIsRecognised) {
     const auto output = windows({{"..", "..", "##"}}, /*frameSeconds=*/1);
-    EXPECT_THAT(summary(OfflineReconstruction({}).buildSegments(output, {{0, 1, nobody}}, twoSpeakers)),
+    EXPECT_THAT(summary(OfflineReconstruction({}).buildSegments(output, speakersOfWindow, twoSpeakers)),
                 ElementsAre("S1 0.00-2.00 quality 0.00"));
     const auto withoutSpeakers = OfflineReconstruction({}).buildSegments(output, {}, {});
     EXPECT_THAT(summary(withoutSpeakers), ElementsAre("S1 0.00-2.00 quality 0.00"));
@@ -90,7 +92,7 @@ TEST(OfflineReconstruction, TheLaterTurnLosesTheOverlapOnRequest) {
 
 TEST(OfflineReconstruction, ComparesTheVoiceIfNobodyIsRecognised) {
     OfflineDiarizerConfig config;
-    config.zeroVoteReembed.enabled = true;
+    config.zeroVoteReembed.enabled = true; // windows "vote" for the speakers whom they recognise
     // For two seconds, somebody talks who isn't recognised.
     const auto output = windows({{"..##", "....", "##.."}}, /*frameSeconds=*/1);
     std::vector<std::pair<double, double>> embeddedSpans;
@@ -100,7 +102,7 @@ TEST(OfflineReconstruction, ComparesTheVoiceIfNobodyIsRecognised) {
             return embedding;
         };
         return summary(
-            OfflineReconstruction(config).buildSegments(output, {{0, 1, nobody}}, twoSpeakers, embedSpan));
+            OfflineReconstruction(config).buildSegments(output, speakersOfWindow, twoSpeakers, embedSpan));
     };
     EXPECT_THAT(turnsIfVoiceIs(std::vector<float>{0, 2}), // like that of the second speaker, {0, 1}
                 ElementsAre("S2 0.00-2.00 quality 0.00", "S1 2.00-4.00 quality 1.00"));
@@ -113,7 +115,7 @@ TEST(OfflineReconstruction, ComparesTheVoiceIfNobodyIsRecognised) {
 TEST(ZeroVoteReembedder, FindsLongStretchesOfUnrecognisedSpeech) {
     const auto stretches = [](double frameDuration, double minDurationSeconds) {
         const std::vector<int> speakersPerFrame{1, 1, 1, 0, 1};
-        const std::vector<bool> isRecognised(5, false);
+        const std::vector<bool> isRecognised(5, false); // no window "votes" for a speaker
         return ZeroVoteReembedder::detectRuns(speakersPerFrame, isRecognised, frameDuration,
                                               minDurationSeconds);
     };

@@ -49,7 +49,7 @@ TEST(OfflineSegmentation, WindowsCoverTheRecordingAndEndInSilence) {
         const auto output =
             OfflineSegmentationProcessor::process(NumberedSamples(samples), script.model(), {});
         EXPECT_EQ(output.numChunks, windows) << samples;
-        EXPECT_EQ(output.chunkOffsets.back(), 2.0 * (windows - 1));
+        EXPECT_EQ(output.chunkOffsets.back(), 2.0 * (windows - 1)) << "a window begins every 2 s";
         EXPECT_EQ(output.frameDuration, 10.0 / frames);
 
         const MLMultiArray& audio = script.inputs.back();

@@ -243,9 +243,9 @@ TEST(SortformerConfig, CorrectsInconsistentLengths) {
 }
 
 TEST(SortformerStateUpdater, MovesFramesFromTheQueueToTheCache) {
-    // Each chunk adds ten frames to the queue. When there are more than 20, the first 20 move to the cache.
+    // Each chunk adds ten frames to the queue. When there are more than 20, the first 15 move to the cache.
     const SortformerConfig config{
-        .chunkLen = 10, .fifoLen = 20, .spkcacheLen = 40, .spkcacheUpdatePeriod = 20};
+        .chunkLen = 10, .fifoLen = 20, .spkcacheLen = 40, .spkcacheUpdatePeriod = 15};
     const SortformerStateUpdater updater(config);
     SortformerStreamingState state(config);
     const std::vector<float> chunk(std::size_t(config.chunkLen * config.preEncoderDims), 1);
@@ -253,7 +253,7 @@ TEST(SortformerStateUpdater, MovesFramesFromTheQueueToTheCache) {
         return updater.streamingUpdate(state, chunk, probabilities, /*leftContext=*/0, /*rightContext=*/0);
     };
     std::vector<std::int64_t> queue, cache; // their lengths after each chunk
-    for (int i = 1; i <= 7; ++i) {
+    for (int i = 1; i <= 6; ++i) {
         EXPECT_FALSE(state.spkcachePreds) << "stored only once the cache has overflowed";
         const std::int64_t frames = state.spkcacheLength + state.fifoLength + config.chunkLen;
         platform::Matrix<float> probabilities(std::size_t(frames), slots);
@@ -265,8 +265,8 @@ TEST(SortformerStateUpdater, MovesFramesFromTheQueueToTheCache) {
         queue.push_back(state.fifoLength);
         cache.push_back(state.spkcacheLength);
     }
-    EXPECT_THAT(queue, ElementsAre(10, 20, 10, 20, 10, 20, 10));
-    EXPECT_THAT(cache, ElementsAre(0, 0, 20, 20, 40, 40, 40)) << "the cache is full";
+    EXPECT_THAT(queue, ElementsAre(10, 20, 15, 10, 20, 15));
+    EXPECT_THAT(cache, ElementsAre(0, 0, 15, 30, 30, 40)) << "the cache is full";
     // One speaker fills the whole cache, except for the places reserved for silence.
     const std::int64_t speechFrames = config.spkcacheLen - slots * config.spkcacheSilFramesPerSpk;
     ASSERT_TRUE(state.spkcachePreds);

@@ -91,12 +91,12 @@ public:
     /// Called after the last tentative frame. Emits all speech found so far, even if it isn't complete.
     void endTentative(std::int64_t end) {
         if (state_.hasSegment) emit(state_.endFrame); // the frames end in the pause after a run
-        if (!state_.speaking) return;
         const std::int64_t runEnd = end + config_.offsetPadFrames;
+        if (!state_.speaking || runEnd < state_.startFrame + minLength()) return;
         if (isRunLongEnough(runEnd)) {
             mergeRun();
             emit(runEnd);
-        } else if (runEnd >= state_.startFrame + minLength()) {
+        } else {
             emit(state_.endFrame); // the run is too short, but continues a segment: emit only the segment
         }
     }

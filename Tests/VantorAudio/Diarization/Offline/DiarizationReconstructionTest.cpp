@@ -82,10 +82,11 @@ TEST(OfflineReconstruction, ClosesShortGapsAndDropsShortTurns) {
 TEST(OfflineReconstruction, TheLaterTurnLosesTheOverlapOnRequest) {
     OfflineDiarizerConfig config;
     config.postProcessing.exclusiveSegments = true;
+    config.postProcessing.minGapDurationSeconds = 0.5;
     // Three of five frames are left, and as much of the quality.
     EXPECT_THAT(turns(config, /*frameSeconds=*/0.5, "###....", ".#####."),
                 ElementsAre("S1 0.00-1.50 quality 1.00", "S2 1.50-3.00 quality 0.60"));
-    // Here, only one of three is left. Such a short turn is dropped.
+    // Here, only one of three is left. Such a short turn is dropped, but still keeps those around it apart.
     EXPECT_THAT(turns(config, 0.5, "###.###", ".###..."),
                 ElementsAre("S1 0.00-1.50 quality 1.00", "S1 2.00-3.50 quality 1.00"));
 }

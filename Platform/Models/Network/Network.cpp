@@ -230,7 +230,7 @@ private:
         try {
             return plans_->get(inputs.shapes);
         } catch (const MLModelError& error) {
-            // `checkFunction` has accepted the model, so these shapes are at fault and not the files.
+            // `checkFunction` has accepted the model, so these shapes are probably at fault, not the files.
             throw MLModelError(error.reason == Reason::damaged ? Reason::invalidInput : error.reason,
                                error.what());
         }

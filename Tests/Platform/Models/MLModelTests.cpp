@@ -331,8 +331,9 @@ TEST(MLModel, LoadsEvenIfTheDefaultShapesDoNotFitEachOther) {
         tensor<fp32, [1, 1, ?]> maxima = max_pool(kernel_sizes = tensor<int32, [1]>([4]), pad_type = string("valid"), strides = tensor<int32, [1]>([4]), x = x);
         tensor<fp32, [1, 2, ?]> y = concat(axis = int32(1), values = (maxima, z));
     } -> (y);)");
+    // The ninth element of x is left over.
     const Inputs input(
-        {{"x", MLMultiArray({1, 1, 8}, Type::float32)}, {"z", MLMultiArray({1, 1, 2}, Type::float32)}});
+        {{"x", MLMultiArray({1, 1, 9}, Type::float32)}, {"z", MLMultiArray({1, 1, 2}, Type::float32)}});
     EXPECT_THAT(result(MLModel(folder.path()), input), ElementsAre(0, 0, 0, 0));
 }
 

@@ -555,8 +555,9 @@ TEST(Operations, NormalizeAndPool) {
 // added: 123 is 100 * 1 + 10 * 2 + 1 * 3.
 TEST(Operations, MultiplyMatricesAndConvolve) {
     expectAll({
+        // The stride is 2, so the last row of each channel of x is left over.
         {R"(conv(bias = b, dilations = tensor<int32, [2]>([1, 1]), groups = int32(1), pad = tensor<int32, [4]>([1, 0, 2, 1]), pad_type = string("custom"), strides = tensor<int32, [2]>([2, 1]), weight = w, x = x))",
-         "x fp32 [1, 2, 3, 2] 1 2 | 3 4 | 5 6 || 7 8 | 9 1 | 2 3; "
+         "x fp32 [1, 2, 4, 2] 1 2 | 3 4 | 5 6 | 9 9 || 7 8 | 9 1 | 2 3 | 9 9; "
          "w fp32 [3, 2, 2, 3] 1000 100 10 | 1 0 0 || 0 0 0 | 0 0 0 || 0 0 0 | 0 0 0 || "
          "0 0 1 | 10 100 1000 || 1000 0 0 | 0 0 100 || 0 10 0 | 0 1 0; "
          "b fp32 [3] 0 10000 20000",
@@ -792,10 +793,11 @@ TEST(Operations, RunConditionsAndLoops) {
             _true_fn = { tensor<fp32, [2]> sum = add(x = x, y = x); } -> (sum),
             _false_fn = { tensor<fp32, [2]> less = sub(x = x, y = fp32(1)); } -> (less)))",
          "p bool [] 0; x fp32 [2] 1 2", "fp32 [2] 0 1"},
-        // for (i = 0, power = 1; i < n; ++i) power *= x;
-        {R"(while_loop(loop_vars = (int32(0), fp32(1)),
+        // for (i = 0, power = 1; i < n; ++i) power *= x; The blocks may come before the other arguments.
+        {R"(while_loop(
+            _body = (int32 i, fp32 power) { int32 next = add(x = i, y = int32(1)); fp32 product = mul(x = power, y = x); } -> (next, product),
             _cond = (int32 i, fp32 power) { bool go = less(x = i, y = n); } -> (go),
-            _body = (int32 i, fp32 power) { int32 next = add(x = i, y = int32(1)); fp32 product = mul(x = power, y = x); } -> (next, product)))",
+            loop_vars = (int32(0), fp32(1))))",
          "n int32 [] 5; x fp32 [] 2", "int32 [] 5; fp32 [] 32"},
     });
 }

@@ -60,8 +60,9 @@ TEST(VectorMath, MagnitudesIgnoreTheSign) {
 TEST(VectorMath, LargestMagnitudePropagatesNanAndSmallestSkipsIt) {
     std::vector<float> values(37, -0.5f);
     values[5] = -std::numeric_limits<float>::quiet_NaN();
+    values[20] = 0.25f;
     EXPECT_TRUE(std::isnan(largestMagnitude(values)));
-    EXPECT_EQ(smallestMagnitude(values), 0.5f);
+    EXPECT_EQ(smallestMagnitude(values), 0.25f);
 }
 
 TEST(VectorMath, FindsTheFirstMaximumAndSkipsNan) {

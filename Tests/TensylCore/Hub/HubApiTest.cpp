@@ -102,13 +102,18 @@ TEST_F(HubApiTest, SnapshotDownloadsOnlyMatchingFiles) {
 }
 
 TEST_F(HubApiTest, NextSnapshotDownloadsOnlyWhatHasChangedOnTheHub) {
+    const auto snapshot = [&] {
+        client().snapshot(repo, "main", {}, [](const platform::Progress& progress) {
+            EXPECT_EQ(progress.totalUnits(), 2) << "unchanged files count, too";
+        });
+    };
     publish({{"weights", "same"}, {"config", "old"}}, commit);
-    client().snapshot(repo);
-    client().snapshot(repo);
+    snapshot();
+    snapshot();
     EXPECT_EQ(downloads(), 2u) << "nothing changed";
 
     publish({{"weights", "same"}, {"config", "new"}}, otherCommit);
-    client().snapshot(repo);
+    snapshot();
     EXPECT_EQ(downloads(), 3u) << "one file changed";
     EXPECT_EQ(contentOf("config"), "new");
     EXPECT_EQ(recordOf("weights")->commitHash, otherCommit);

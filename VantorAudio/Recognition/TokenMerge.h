@@ -20,9 +20,9 @@ struct RecognizedToken {
 };
 using RecognizedTokens = std::vector<RecognizedToken>;
 
-/// The frames of a long recording that the networks get for one window.
+/// The frames of a long recording that are decoded for one window.
 struct WindowFrames {
-    int decodeStart = 0; ///< the first frame; may be a little before the window, as context
+    int decodeStart = 0; ///< the first frame; may be a little before the window, to prepare the decoder
     int end = 0;         ///< the frame after the last one
     bool operator==(const WindowFrames&) const = default;
 };

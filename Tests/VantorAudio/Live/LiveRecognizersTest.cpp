@@ -276,6 +276,7 @@ TEST(StreamingEouAsrManager, ReportsTimesOfTokens) {
         recognizer.processBufferedAudio();
         EXPECT_THAT(recognizer.getTokenTimestampsMs(), ElementsAre(2 * 80, 5 * 80));
         EXPECT_THAT(recognizer.getRawTokenStrings(), ElementsAre("▁w1", "▁w2"));
+        EXPECT_FALSE(recognizer.eouDetected()) << "the networks haven't reported an end, only silence";
     }
 }
 

@@ -63,7 +63,8 @@ TEST(ChunkProcessorPlan, WindowsForShortEncodersEndInTheirLastPause) {
 }
 
 TEST(ChunkProcessorPlan, LeavesOutSilenceAtTheEnd) {
-    EXPECT_EQ(windowsOf({{loud, 100}, {silent, 50}}, v3), "0-100 last");
+    // Whole frames are left out, counted back from the end of the recording.
+    EXPECT_EQ(windowsOf({{loud, 100}, {silent, 50.25}}, v3), "0-100.25 last");
     EXPECT_EQ(windowsOf({{loud, 330}, {silent, 100}}, v3), "0-187, 162-349")
         << "the silence after 349 gets no window, so none is the last";
     EXPECT_EQ(windowsOf({{silent, 100}}, v3), "0-100 last") << "a silent recording is kept";

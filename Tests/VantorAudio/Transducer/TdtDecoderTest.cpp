@@ -73,11 +73,11 @@ TEST_F(TdtDecoderTest, AdvancesByEachTokensDuration) {
 }
 
 TEST_F(TdtDecoderTest, SearchesTheEndOfAStreamAgain) {
-    networks.answers = {{5, 2}};
+    networks.answers = {{5, 2}, {9, 2}}; // 9 doesn't count, because it leads out of the window
     EXPECT_THAT(decode(/*frameCount=*/4, {.isLastChunk = true}).ySequence, ElementsAre(5));
     // Three frames are searched in turn: the one where decoding has ended, the last one, and the one before
     // that. Here, the first two are the same: frame 3. Five blanks in a row end the search.
-    EXPECT_THAT(networks.framesRead, ElementsAre(0, 2, 3, /*again:*/ 3, 3, 2, 3, 3));
+    EXPECT_THAT(networks.framesRead, ElementsAre(0, 2, /*again:*/ 3, 3, 2, 3, 3));
     EXPECT_EQ(state.timeJump, std::nullopt);
 }
 

@@ -90,7 +90,7 @@ ASRResult UnifiedAsrManager::transcribeAll(std::span<const float> samples) {
 RecognizedTokens UnifiedAsrManager::recognizeTokens(std::span<const float> samples) {
     const UnifiedBatchLayout layout{config()};
     const UnifiedConfig& config = layout.config;
-    // The text may be cut only where a word begins. Tokens such as "The" and "the" count as the same.
+    // The text may be cut only before words and punctuation. "The" and "the" count as the same.
     const TokenMerge::Rules rules{.spliceSafeTokenIds = TokenMerge::spliceSafeTokenIds(engine_->vocabulary()),
                                   .caseVariantIds =
                                       TokenMerge::caseVariantCanonicalIds(engine_->vocabulary())};

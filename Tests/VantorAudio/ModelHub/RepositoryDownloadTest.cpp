@@ -246,7 +246,7 @@ TEST_F(TwoReleasesTest, TheSecondIsRemovedADayAfterTheThirdReplacedIt) {
     EXPECT_EQ(load(allModels), third);
     EXPECT_FALSE(files::exists(second));
     EXPECT_TRUE(files::exists(third));
-    EXPECT_EQ(load(allModels), third) << "the removed models root still leads to the other folders";
+    EXPECT_EQ(ModelHub::findFiles(request, allModels), third) << "though `request.directory` is gone";
     EXPECT_EQ(test::contentsOf(folder), firstContents) << "only the first release has \"other.mlmodelc\"";
 }
 

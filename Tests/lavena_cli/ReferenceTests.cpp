@@ -9,10 +9,11 @@ using Entry = lavena::LabelledSegment;
 namespace {
 
 TEST(ReferenceTests, ReadsEntriesAndSkipsOtherLines) {
-    const std::string lines[] = {"0 1.5 A extra", "  +2   3e1 Anna ", // entries: start, end and speaker
-                                 "# 1 2 A",       "",
-                                 "1 2",           "start 2 A",
-                                 "1\t2\tA"}; // tabs don't separate them
+    // The first and the last line are entries, with a start, an end and a speaker. The lines between them
+    // must be skipped without ending the list. The one with tabs is no entry, because only blanks separate
+    // fields.
+    const std::string lines[] = {"0 1.5 A extra", "# 1 2 A",         "", "1 2", "start 2 A",
+                                 "1\t2\tA",       "  +2   3e1 Anna "};
     const std::string byteOrderMark = "\xEF\xBB\xBF";
     for (const std::string lineEnd : {"\n", "\r\n"}) {
         std::string text;

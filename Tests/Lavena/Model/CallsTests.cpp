@@ -133,6 +133,7 @@ TEST_F(CallsTests, CallDuringAManualRecordingGetsNoRecordingOfItsOwn) {
     stop();
     advanceUntil(10, 40); // the call goes on
     hangUp();
+    advanceUntil(10, 50); // by then, the application has noticed the end of the call
     EXPECT_THAT(recordings(), ElementsAre("Meeting 10:00, 20 minutes"));
     EXPECT_THAT(notificationTitles(), IsEmpty());
     EXPECT_EQ(transcriptFiles().size(), 1u);

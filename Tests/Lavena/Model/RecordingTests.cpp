@@ -330,23 +330,24 @@ TEST_F(RecordingTests, EndsMeetingsLeftOpenByACrash) {
             lengths.push_back(each.endedAt ? std::round(seconds(each)) : open);
         return lengths;
     };
-    addOpenMeeting(3 * hour);
+    // There may be many such meetings, and all of them must be ended, not only the newest.
+    for (int hoursAgo = 6; hoursAgo > 2; --hoursAgo) addOpenMeeting(hoursAgo * hour);
     addOpenMeeting(2 * hour, /*utteranceEnds=*/{750, 12}); // the later one was transcribed first
     addOpenMeeting(1 * hour);
 
     services.isOnlyInstance = false; // a second Lavena is running, and may be recording these meetings
     start();
-    EXPECT_THAT(lengthsInSeconds(), ElementsAre(open, open, open));
+    EXPECT_THAT(lengthsInSeconds(), ElementsAre(open, open, open, open, open, open));
     services.isOnlyInstance = true;
 
     // The newest meeting can't be updated at first, but doesn't hold up the rest.
     execute("CREATE TRIGGER broken BEFORE UPDATE ON meetings WHEN old.id = (SELECT max(id) FROM meetings) "
             "BEGIN SELECT RAISE(FAIL, 'broken'); END");
     start();
-    EXPECT_THAT(lengthsInSeconds(), ElementsAre(open, 750, 0));
+    EXPECT_THAT(lengthsInSeconds(), ElementsAre(open, 750, 0, 0, 0, 0));
     execute("DROP TRIGGER broken");
     letTimePass(60); // Lavena tries again every minute to end meetings that a crash has left open
-    EXPECT_THAT(lengthsInSeconds(), ElementsAre(0, 750, 0));
+    EXPECT_THAT(lengthsInSeconds(), ElementsAre(0, 750, 0, 0, 0, 0));
     EXPECT_EQ(transcriptFiles().size(), 1u) << "of the only one with utterances";
     EXPECT_EQ(notifications->posted().size(), 1u) << "the user must learn that the end of a call is missing";
 }

@@ -318,6 +318,8 @@ TEST_F(MainWindowTests, DoubleClickCountsOnce) {
 
 TEST_F(MainWindowTests, ManualStartReportsWhatIsMissing) {
     services.microphone = PermissionState::denied;
+    // The speech model is missing, too, but the permission must be reported first.
+    recogniser->load = [](const auto&) { throw platform::Error("no network"); };
     open();
     app->setSetupPane(SetupPane::files);
     EXPECT_FALSE(asksUser([this] { button(L::startMeeting())->click(); }, reject));

@@ -22,7 +22,9 @@ std::vector<AudioChunk> VADAudioChunker::chunkAll(std::span<const float> audioAr
 
     std::vector<AudioChunk> chunks;
     for (const AudioClip& clip : decodeOptions.value_or(DecodingOptions()).prepareSeekClips(count)) {
-        if (clip.end - clip.start <= maxIgnoredSamples_) continue;
+        // A start of NaN may have become the least integer, with which `clip.end - clip.start` would
+        // overflow.
+        if (clip.start >= clip.end - maxIgnoredSamples_) continue;
         if (clip.start < 0 || clip.start >= count)
             throw WhisperError(WhisperError::Case::audioProcessingFailed,
                                "startIndex is outside the buffer size");

@@ -170,6 +170,7 @@ TEST(ArrayTranscriptionTest, TranscribesAsManyArraysAtOnceAsRequested) {
     std::vector<std::optional<DecodingOptions>> options(5, DecodingOptions{.concurrentWorkerCount = 1});
     options[3]->concurrentWorkerCount = 2;
     engine.awaitedTranscriptions = 2; // each transcription waits until two are running
+    engine.delayPerSecond = 0.02;     // so that any further ones would run at the same time
     engine.transcribeWithOptions(arrays, options);
     EXPECT_EQ(engine.maxRunning, 2) << "the greatest number counts";
 

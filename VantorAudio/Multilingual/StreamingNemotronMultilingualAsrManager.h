@@ -269,8 +269,10 @@ private:
                      FrameTokens wanted);
     DecoderState step(const DecoderState& state, bool usesProjectedFrame, FrameTokens wanted);
     Features tokenInput(const DecoderState& state) const;
-    /// Runs a network. The next call for this network may overwrite the arrays that this one returns.
-    platform::MLModel::Features predict(NemotronNetwork network, Features input);
+    /// Runs a network. The next call for this network may overwrite the arrays that this one returns, unless
+    /// `allocatesOutputs` is set.
+    platform::MLModel::Features predict(NemotronNetwork network, Features input,
+                                        bool allocatesOutputs = false);
     /// Whether to use a network that returns scores (logits), so that the user's terms can be favoured.
     bool vocabularyBiasPrefersLogits() const;
     int selectToken(const Array& logits);

@@ -146,9 +146,11 @@ std::optional<Manager::Encoding> Manager::encode(std::span<const float> chunk, c
     return result;
 }
 
-platform::MLModel::Features Manager::predict(NemotronNetwork network, Features input) {
-    return networks_.at(network).prediction(platform::MLDictionaryFeatureProvider(std::move(input)),
-                                            predictionOptions_[network]);
+platform::MLModel::Features Manager::predict(NemotronNetwork network, Features input, bool allocatesOutputs) {
+    const platform::MLDictionaryFeatureProvider provider(std::move(input));
+    const platform::MLModel& model = networks_.at(network);
+    return allocatesOutputs ? model.prediction(provider)
+                            : model.prediction(provider, predictionOptions_[network]);
 }
 
 } // namespace vantor

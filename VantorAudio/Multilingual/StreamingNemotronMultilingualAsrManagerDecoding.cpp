@@ -72,12 +72,13 @@ MLMultiArray firstStep(const MLMultiArray& output, const char* failure) {
 } // namespace
 
 void Manager::decode(const EncoderOutput& output, DecoderState& state) {
-    allocatesTokenInputs_ = platform::environment::get("VANTORAUDIO_DISABLE_TOKEN_PREALLOC").has_value();
+    allocatesTokenInputs_ = false; // the variable below is only for decoding frame by frame
     const bool hasNetworks = networks_.contains(jointNoEncProjBatched) && networks_.contains(decoder);
     const bool hasProjectedFrames =
         output.encoderProj && output.encoderProj->shape()[2] == NemotronNetworkFiles::projectionWidth;
     if (hasNetworks && hasProjectedFrames && !isVariableFalse("VANTORAUDIO_ENABLE_SMART_SPECULATIVE"))
         return decodeSpeculatively(output, state);
+    allocatesTokenInputs_ = platform::environment::get("VANTORAUDIO_DISABLE_TOKEN_PREALLOC").has_value();
     for (std::int64_t frame = 0; frame < output.encoded.shape()[2]; ++frame)
         decodeFrame(output, frame, state, FrameTokens::all);
 }
@@ -196,12 +197,13 @@ Manager::DecoderState Manager::step(const DecoderState& state, bool usesProjecte
 
     const char* const decoderFailure = isDrain ? "Drain decoder failed" : "Decoder failed";
     const char* const jointFailure = isDrain ? "Drain joint failed" : "Joint failed";
-    const auto predicted = predict(decoder, tokenInput(state));
+    const auto predicted = predict(decoder, tokenInput(state), /*allocatesOutputs=*/isDrain);
     const Array prediction =
         firstStep(requiredOutput(*predicted, "decoder_out", decoderFailure), decoderFailure);
     const Array hidden = requiredOutput(*predicted, "h_out", decoderFailure);
     const Array cell = requiredOutput(*predicted, "c_out", decoderFailure);
-    const auto joined = predict(joint, {{"encoder", *encoderStep_}, {"decoder", prediction}});
+    const auto joined =
+        predict(joint, {{"encoder", *encoderStep_}, {"decoder", prediction}}, /*allocatesOutputs=*/isDrain);
     return {selectToken(requiredOutput(*joined, "logits", jointFailure)), hidden, cell};
 }
 

@@ -71,7 +71,8 @@ void Manager::applyForcedPrefixIfNeeded() {
         return;
     }
     DecoderState& state = stream_.networkState->decoderState;
-    const auto output = predict(decoder, tokenInput({*tag, state.hidden, state.cell}));
+    const auto output =
+        predict(decoder, tokenInput({*tag, state.hidden, state.cell}), /*allocatesOutputs=*/true);
     const auto hidden = output->multiArray("h_out"), cell = output->multiArray("c_out");
     if (!hidden || !cell) {
         logger_.warning("Forced prefix: decoder did not return h_out/c_out; skipping");

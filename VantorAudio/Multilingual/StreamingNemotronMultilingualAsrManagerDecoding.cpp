@@ -72,7 +72,7 @@ MLMultiArray firstStep(const MLMultiArray& output, const char* failure) {
 } // namespace
 
 void Manager::decode(const EncoderOutput& output, DecoderState& state) {
-    allocatesTokenInputs_ = false; // the variable below is only for decoding frame by frame
+    allocatesTokenInputs_ = false; // the environment variable below only affects decoding frame by frame
     const bool hasNetworks = networks_.contains(jointNoEncProjBatched) && networks_.contains(decoder);
     const bool hasProjectedFrames =
         output.encoderProj && output.encoderProj->shape()[2] == NemotronNetworkFiles::projectionWidth;

@@ -58,9 +58,9 @@ Dimensions dimensions(Call& call, const Shape& shape) {
         if (padType == "custom") {
             dimension.before = pads[2 * i];
             dimension.after = pads[2 * i + 1];
-            if (std::min(dimension.before, dimension.after) < 0 ||
-                std::max(dimension.before, dimension.after) >= dimension.window)
-                call.refuse("its padding is wider than its window");
+            if (std::min(dimension.before, dimension.after) < 0) call.refuse("its padding is negative");
+            if (std::max(dimension.before, dimension.after) >= dimension.window)
+                call.refuse("its padding must be narrower than its window");
         }
         const std::int64_t room = dimension.input + dimension.before + dimension.after - dimension.window;
         if (room < 0) call.refuse("its window is larger than its input");

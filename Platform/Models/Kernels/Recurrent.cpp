@@ -236,7 +236,7 @@ Kernel lstm(Call& call) {
         !call.has("peephole") && !call.has("peephole_back");
     layer.initialCell = realInput(call, "initial_c");
     if (layer.initialCell->type != layer.initialHidden.type)
-        call.refuse("its state and its input have incompatible shapes");
+        call.refuse("\"initial_c\" and \"initial_h\" differ in shape or type");
     const std::int64_t size = layer.hiddenSize;
     Kernel kernel;
     kernel.results = {layer.output(), layer.state(), layer.state()};

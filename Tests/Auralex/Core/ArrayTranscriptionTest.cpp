@@ -107,17 +107,18 @@ TEST(ArrayTranscriptionTest, RetriesFailedChunksOneByOne) {
     std::vector<float> samples = soundOfThreeChunks();
     for (const int at : {5, 50}) samples[at * second] = failureMark; // in the first and the last chunk
     engine.failuresLeft = 2;                                         // each of them fails only once
+    engine.delayPerSecond = 0.005; // if both were tried again at once, they would overlap
     std::mutex mutex;
-    std::vector<std::int64_t> ids;
+    std::vector<std::pair<std::int64_t, int>> running; // a chunk's index, and how many run when it succeeds
     SegmentCollector reported;
     engine.segmentDiscoveryCallback.set(reported.callback());
     const auto results = engine.transcribe(samples, chunking, [&](const TranscriptionProgress& progress) {
         std::lock_guard lock(mutex);
-        ids.push_back(progress.windowId);
+        running.emplace_back(progress.windowId, engine.running);
         return std::nullopt;
     });
     EXPECT_THAT(texts(results), ElementsAre("20 s", "25 s", "15 s"));
-    EXPECT_THAT(ids, testing::UnorderedElementsAre(0, 1, 2));
+    EXPECT_THAT(running, testing::UnorderedElementsAre(Pair(0, 1), Pair(1, testing::_), Pair(2, 1)));
     EXPECT_EQ(reported.segments.size(), 3u) << "one for each chunk, even after a retry";
 
     engine.failuresLeft = 3; // one chunk fails twice

@@ -88,10 +88,11 @@ TEST(Notifications, NeverBlockTheProgram) {
         }
         return platform::clocks::steadySeconds() - start;
     };
+    constexpr double maxSeconds = 4; // less than the time after which an answer is overdue
     test::PrivateSessionBus bus;
-    secondsToPost(100); // without a service, this must end
+    EXPECT_LT(secondsToPost(100), maxSeconds) << "without a service";
     test::BusService silent(service, path, [](auto...) { return nullptr; });
-    EXPECT_LT(secondsToPost(100), 4) << "mustn't wait until the first answer is overdue";
+    EXPECT_LT(secondsToPost(100), maxSeconds) << "with a service that hangs";
 }
 
 /// At login, the desktop may start later than the program.

@@ -55,11 +55,11 @@ TEST(ChildProcess, ReportsWhatCannotBeStarted) {
 
 TEST(ChildProcess, TimeLimitAppliesEvenIfAGrandchildKeepsThePipesOpen) {
     ChildResult result;
-    // The grandchild keeps the output and the errors open, and nobody reads the input. The program writes the
-    // ID of its own child, and a point to show that the ID is complete. On a busy machine, the time may be up
-    // before that.
+    // The grandchild keeps all pipes open and never reads the input. It needs descriptor 3 for that, because
+    // the shell replaces the input of a program in the background. The shell writes the grandchild's ID, and
+    // a point to show that the ID is complete. On a busy machine, the time may be up before that.
     for (double limit = 0.3; limit < 60 && !result.output.ends_with(".\n"); limit *= 3) {
-        result = run(shell("sleep 1000 & echo $!.; exit 0"), std::string(200'000, 'x'), limit);
+        result = run(shell("exec 3<&0; sleep 1000 <&3 & echo $!.; exit 0"), std::string(200'000, 'x'), limit);
         EXPECT_TRUE(result.timedOut);
     }
     ASSERT_THAT(result.output, EndsWith(".\n"));

@@ -380,9 +380,10 @@ TEST(MultilingualRecognizer, RetriesAFailedChunkFromACleanState) {
                 script.beforeStep = [&](int frameId) { failOnceIf(frameId == fault.frameId); };
                 Manager manager({}, decodeSpeechOnce);
                 manager.loadFromShared(script.models(networks));
-                // Nobody says "Kim". But to favour it, the recogniser also remembers the last letters, and
-                // has to restore them.
-                manager.setCustomVocabulary({CustomVocabularyTerm("Kim")});
+                // "Kim" is favoured after "b4", which follows only later in the second chunk. If the "b4" of
+                // a failed try weren't forgotten, "Kim" would be found here.
+                script.kimIsSecondBest = {frameId(2, 2)};
+                manager.setCustomVocabulary({CustomVocabularyTerm("b4 Kim", 1.5f)});
                 EXPECT_THROW(manager.process(sound(3 * chunkLength)), std::runtime_error);
                 manager.process(std::span<const float>()); // tries again
                 // The digits count the earlier tokens.
@@ -760,10 +761,12 @@ TEST(MultilingualRecognizer, NeedsNetworksThatFindTokens) {
                     HasSubstr("Smart-spec: assets missing (joint_noencproj_batched.mlpackage); falling back"),
                     HasSubstr("Model warm-up complete"), HasSubstr("loaded successfully (1120ms chunks).")));
     EXPECT_THROW(manager.process(sound()), ASRError);
-    // B1 and B3 are `decoderJoint` and `decoderJointNoEncProj`.
-    EXPECT_THAT(
-        test::failure<ASRError>([&] { SharedNemotronMultilingualModels::preloadShared(onlyEncoder.path()); }),
-        HasSubstr(": provide a fused decoder_joint (B1/B3) or both bare decoder"));
+    // `jointNoEncProjBatched` can't find tokens without a decoder.
+    for (const NetworkFolder& folder : {NetworkFolder({}), NetworkFolder({jointNoEncProjBatched})})
+        // B1 and B3 are `decoderJoint` and `decoderJointNoEncProj`.
+        EXPECT_THAT(
+            test::failure<ASRError>([&] { SharedNemotronMultilingualModels::preloadShared(folder.path()); }),
+            HasSubstr(": provide a fused decoder_joint (B1/B3) or both bare decoder"));
 }
 
 /// A recogniser that has loaded good networks, and a folder that it will refuse.
@@ -801,10 +804,6 @@ TEST_F(MultilingualLoadingTest, RefusesInvalidOrMissingFiles) {
 }
 
 TEST_F(MultilingualLoadingTest, RefusesNetworksWithOtherInputs) {
-    folder.write(jointNoEncProjBatched, {.inputs = {{"decoder", {1, 1, 1}}}, .outputs = {{"logits", {1}}}});
-    EXPECT_THROW(preload(), ASRError) << "this network alone can't find tokens";
-    files::remove(folder.path() / "joint_noencproj_batched.mlmodelc");
-
     const struct {
         NemotronNetwork network;
         std::vector<ConstantNetwork::Port> inputs;

@@ -44,8 +44,8 @@ void SoundTrack::mixInto(std::span<float> mix) {
     if (secondsEarly_ > 0.01 && isContinuous_) --used;           // repeats the last sample
     if (secondsEarly_ < -0.01 && used < pending_.size()) ++used; // drops the next one
     // If samples came with a wrong time, the track may be late by more than 0.1 s. It catches up in the next
-    // pause, by dropping samples that are nearly silent. Corrects `secondsEarly_` for each of them, as add()
-    // would notice so many too slowly.
+    // pause, by dropping samples that are nearly silent. `secondsEarly_` is corrected for each of them here,
+    // because add() averages over many gaps and would take too long to notice.
     for (; secondsEarly_ < -0.1 && used < pending_.size() && std::abs(pending_[used]) < 0.001f; ++used)
         secondsEarly_ += 1 / sampleRate;
     pending_.erase(pending_.begin(), pending_.begin() + static_cast<std::ptrdiff_t>(used));

@@ -109,7 +109,7 @@ const std::array<std::string, latinEnd>& foldedLatin() {
 } // namespace
 
 std::string_view unicode::withMarksInOrder(std::string_view text, std::string& storage) {
-    constexpr std::size_t maxUnsortedBytes = 512; // ICU sorts so many bytes of marks fast enough
+    constexpr std::size_t maxUnsortedBytes = 512; // ICU sorts up to this many bytes of marks fast enough
     if (text.size() <= maxUnsortedBytes) return text;
     struct Mark {
         std::uint8_t combiningClass; ///< determines the canonical order

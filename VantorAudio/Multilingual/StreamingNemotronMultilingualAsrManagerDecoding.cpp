@@ -72,13 +72,14 @@ MLMultiArray firstStep(const MLMultiArray& output, const char* failure) {
 } // namespace
 
 void Manager::decode(const EncoderOutput& output, DecoderState& state) {
-    allocatesTokenInputs_ = false; // the environment variable below only affects decoding frame by frame
     const bool hasNetworks = networks_.contains(jointNoEncProjBatched) && networks_.contains(decoder);
     const bool hasProjectedFrames =
         output.encoderProj && output.encoderProj->shape()[2] == NemotronNetworkFiles::projectionWidth;
-    if (hasNetworks && hasProjectedFrames && !isVariableFalse("VANTORAUDIO_ENABLE_SMART_SPECULATIVE"))
-        return decodeSpeculatively(output, state);
-    allocatesTokenInputs_ = platform::environment::get("VANTORAUDIO_DISABLE_TOKEN_PREALLOC").has_value();
+    const bool isSpeculative =
+        hasNetworks && hasProjectedFrames && !isVariableFalse("VANTORAUDIO_ENABLE_SMART_SPECULATIVE");
+    allocatesTokenInputs_ =
+        !isSpeculative && platform::environment::get("VANTORAUDIO_DISABLE_TOKEN_PREALLOC").has_value();
+    if (isSpeculative) return decodeSpeculatively(output, state);
     for (std::int64_t frame = 0; frame < output.encoded.shape()[2]; ++frame)
         decodeFrame(output, frame, state, FrameTokens::all);
 }

@@ -22,8 +22,7 @@ std::vector<AudioChunk> VADAudioChunker::chunkAll(std::span<const float> audioAr
 
     std::vector<AudioChunk> chunks;
     for (const AudioClip& clip : decodeOptions.value_or(DecodingOptions()).prepareSeekClips(count)) {
-        // A start of NaN may have become the least integer, with which `clip.end - clip.start` would
-        // overflow.
+        // Doesn't subtract `clip.start`: it may be the least integer, if NaN was given, and would overflow.
         if (clip.start >= clip.end - maxIgnoredSamples_) continue;
         if (clip.start < 0 || clip.start >= count)
             throw WhisperError(WhisperError::Case::audioProcessingFailed,

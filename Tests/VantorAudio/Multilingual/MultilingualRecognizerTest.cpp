@@ -380,8 +380,8 @@ TEST(MultilingualRecognizer, RetriesAFailedChunkFromACleanState) {
                 script.beforeStep = [&](int frameId) { failOnceIf(frameId == fault.frameId); };
                 Manager manager({}, decodeSpeechOnce);
                 manager.loadFromShared(script.models(networks));
-                // "Kim" is favoured after "b4", which follows only later in the second chunk. If the "b4" of
-                // a failed try weren't forgotten, "Kim" would be found here.
+                // "Kim" is favoured only after "b4", which is in frame 5 of the second chunk. It would be
+                // found in frame 2 if the recogniser still remembered the "b4" of a failed try.
                 script.kimIsSecondBest = {frameId(2, 2)};
                 manager.setCustomVocabulary({CustomVocabularyTerm("b4 Kim", 1.5f)});
                 EXPECT_THROW(manager.process(sound(3 * chunkLength)), std::runtime_error);
@@ -761,9 +761,9 @@ TEST(MultilingualRecognizer, NeedsNetworksThatFindTokens) {
                     HasSubstr("Smart-spec: assets missing (joint_noencproj_batched.mlpackage); falling back"),
                     HasSubstr("Model warm-up complete"), HasSubstr("loaded successfully (1120ms chunks).")));
     EXPECT_THROW(manager.process(sound()), ASRError);
-    // `jointNoEncProjBatched` can't find tokens without a decoder.
+    // `jointNoEncProjBatched` can't find tokens without a decoder. In the message, B1 and B3 are
+    // `decoderJoint` and `decoderJointNoEncProj`.
     for (const NetworkFolder& folder : {NetworkFolder({}), NetworkFolder({jointNoEncProjBatched})})
-        // B1 and B3 are `decoderJoint` and `decoderJointNoEncProj`.
         EXPECT_THAT(
             test::failure<ASRError>([&] { SharedNemotronMultilingualModels::preloadShared(folder.path()); }),
             HasSubstr(": provide a fused decoder_joint (B1/B3) or both bare decoder"));

@@ -91,7 +91,7 @@ TEST(WindowSeam, JoinsWords) {
          "    quick fox.", "the quick| fox."},
         {"please do.", // the old window has missed a word at its end, but its full stop stays
          "please do it.", "please do.| it."},
-        {"he said no", // "no" was said twice; the first one has an earlier time in the new window
+        {"he said no", // "no" is said twice, and the new window places the first "no" earlier
          "  no          no way", "he said no| no way"},
         {"the end.", // the last word is repeated with its full stop
          "     end. Now then", "the end.| Now then"},
